@@ -1,7 +1,6 @@
 #include "map/automatic_definition.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/text.h"
 #include "geodatabase/objects3d.h"
@@ -12,6 +11,7 @@
 #include "map/controller_types.h"
 #include "map/databases.h"
 #include "map/renderer.h"
+#include "map/row_access.h"
 #include "networks/controller.h"
 
 namespace kelvo {
@@ -36,15 +36,10 @@ int DrawingRank(const ComPtr<ITable>& table) {
 }
 
 std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& datasets) {
-  std::set<int32_t> attachmentTables;
-  for (const ComPtr<IDataset>& dataset : datasets) {
-    const auto link = query<IRelationshipClass>(dataset);
-    if (link && link->Relationship().attachment) attachmentTables.insert(link->Relationship().destination);
-  }
   std::vector<ComPtr<ITable>> shown;
   for (const ComPtr<IDataset>& dataset : datasets) {
     ComPtr<ITable> table = query<ITable>(dataset);
-    if (!table || attachmentTables.contains(table->Id()) || IsTemplateTable(table) || IsAssetTable(table)) continue;
+    if (!table || IsAttachmentTable(table) || IsTemplateTable(table) || IsAssetTable(table)) continue;
     if (EqualNoCase(table->Name(), kStylesTable)) continue;
     if (SystemServiceId(MembershipOf(table).role) == 0) shown.push_back(std::move(table));
   }

@@ -30,13 +30,4 @@ Condition ReadClientCondition(const Condition& said, const Fields& published, st
 // The names in a list of fields. One that holds a comma stands in double quotes; any other may.
 std::vector<String> SplitFieldList(std::string_view list);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT ReadClientFilter(const ClientScope& scope, const Condition& definition, QueryFilter* filter) {
-  return GuardedOut(filter, [&] { return ReadClientFilter(scope, definition, std::move(*filter)); });
-}
-inline HRESULT ReadClientCondition(const Condition& said, const Fields& published, std::string_view user,
-                                   Condition* read) {
-  return GuardedOut(read, [&] { return ReadClientCondition(said, published, user); });
-}
-
 }  // namespace kelvo

@@ -37,6 +37,9 @@ bool DependsOnCaller(IMapLayer* layer);
 // Whether a condition that was kept from earlier chooses rows by their maker `user`.
 bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_view condition);
 
+// Attachments are reached through their parents only, whose rights they share.
+bool IsAttachmentTable(ITable* table);
+
 // What clients may name and see, with the map's aliases. Beside the fields that the map shows these are the shape, the
 // ids and the field of the types, whatever it hides. `table` is the layer's, perhaps in another version.
 Fields GetPublishedFields(IMapLayer* layer, const TableInfo& table);
@@ -46,13 +49,5 @@ bool HasTypes(const LayerInfo& layer, const TableInfo& table);
 // The position of the field whose values tell a layer's types apart: the subtype field where the renderer names it,
 // else the first that the renderer names. -1 without types.
 int FindTypeField(const LayerDefinition& layer, const TableInfo& table);
-
-// For callers who still hand HRESULTs on.
-inline HRESULT GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted, RowAccess* access) {
-  return GuardedOut(access, [&] { return GetRowAccess(layer, caller, wanted); });
-}
-inline HRESULT GetPublishedFields(IMapLayer* layer, const TableInfo& table, Fields* published) {
-  return GuardedOut(published, [&] { return GetPublishedFields(layer, table); });
-}
 
 }  // namespace kelvo

@@ -20,7 +20,7 @@ ComPtr<IDataset> Preparation::Find(std::string_view name, std::string_view place
 
 std::vector<ComPtr<IDataset>> Preparation::Datasets() const {
   std::vector<ComPtr<IDataset>> datasets;
-  Check("tables", ListAllDatasets(workspace, &datasets));
+  Check("tables", Guarded([&] { datasets = ListAllDatasets(workspace); }));
   return datasets;
 }
 

@@ -90,7 +90,7 @@ void AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const St
   }
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 std::optional<String> TextMember(IJSONObject* object, std::string_view key) {

@@ -31,8 +31,8 @@ void AnswerAsBase64(const AssetRequest& request, const Asset& asset) {
   writer.Write(gContentType, AssetContentTypeOf(asset.type));
   writer.Write(gAssetData, EncodeBase64(*asset.data));
   writer.EndObject();
-  ThrowIfFailed(AnswerDocument(request.call.response, writer));
-  ThrowIfFailed(ApplyETag(EntityTagOf(request.call), request.call.response));
+  AnswerDocument(request.call.response, writer);
+  ApplyETag(EntityTagOf(request.call), request.call.response);
 }
 
 void AnswerWithBytes(RestResponse& response, const Asset& asset) {
@@ -71,7 +71,7 @@ void HandleREST_AssetResource(ServiceCall& call) {
   const Asset& asset = found.front();
   if (wantsBase64) return AnswerAsBase64(request, asset);
   if (!isKnown) isLarge ? AnswerThroughFile(request, asset) : AnswerWithBytes(call.response, asset);
-  ThrowIfFailed(ApplyETag(tag, hash, call.response));
+  ApplyETag(tag, hash, call.response);
 }
 
 void HandleREST_HasAssetsOperation(ServiceCall& call) {
@@ -90,7 +90,7 @@ void HandleREST_HasAssetsOperation(ServiceCall& call) {
   for (const Asset& asset : stored) writer.Write({}, asset.hash);
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_QueryAssetsOperation(ServiceCall& call) {

@@ -24,7 +24,7 @@ Upload ReadUpload(IJSONObject* input, std::string_view method) {
     const std::optional<String> id = TextMember(input, gAssetUploadId);
     if (!id) return EditErrorKind::AssetDataMissing;
     UploadedItemData item;
-    if (Failed(FetchUpload(*id, &item))) return EditErrorKind::AssetNotFetched;
+    if (Failed(Guarded([&] { item = FetchUpload(*id); }))) return EditErrorKind::AssetNotFetched;
     if (const HRESULT read = ReadWholeFile(item.localPath, &bytes); Failed(read)) {
       Ignore(LogFailure(read, method));
       return EditErrorKind::NotConverted;
@@ -83,7 +83,7 @@ void HandleREST_UploadAssetsOperation(ServiceCall& call) {
     Ignore(LogFailure(stored, request.method));
     request.ReportAssetsError(EditErrorKind::Object3DNotStored);
   }
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_CleanupAssetsOperation(ServiceCall& call) {
@@ -100,7 +100,7 @@ void HandleREST_CleanupAssetsOperation(ServiceCall& call) {
 
   const ComPtr<IJSONObject> answer = MakeJSONObject();
   answer->Put(c_success, true);
-  ThrowIfFailed(AnswerDocument(call.response, answer));
+  AnswerDocument(call.response, answer);
 }
 
 }  // namespace orvane

@@ -21,8 +21,8 @@ String LabelOf(const GraphicFeatureLayer& layer) { return Format("[%ld]%s", laye
 String WhySubtypeFieldIsUnusable(const GraphicFeatureLayer& layer) {
   const TableInfoPtr info = layer.source.table->Info();
   if (info->subtypeField < 0) return {};
-  const MapFields* fields = nullptr;
-  if (layer.source.mapLayer->GetFields(&fields) != S_OK) return Message(Msg::MapFieldsMissing);
+  const MapFields* fields = layer.source.mapLayer->GetFields();
+  if (!fields) return Message(Msg::MapFieldsMissing);
   const MapField* field = fields->FindAny(info->fields[info->subtypeField].name);
   if (!field) return Message(Msg::SubtypeFieldMissing);
   std::vector<String> reasons;

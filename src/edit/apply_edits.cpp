@@ -136,7 +136,7 @@ void ApplyEditsOperation::AskForServiceEdits(const GatheredEdits& edits, Perform
                                       m_parameters.multipatchOption};
   request.readServiceEdits = [this, options](IWorkspace* version) {
     if (!RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest).query) return;
-    ThrowIfFailed(EnhanceTableEditResults(m_service, version, options, &m_tables, &m_exceededTransferLimit));
+    EnhanceTableEditResults(m_service, version, options, m_tables, m_exceededTransferLimit);
   };
 }
 

@@ -153,7 +153,7 @@ String BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFea
 
 void HandleREST_CalculateOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
-  ThrowIfFailed(RequireFormat(call));
+  RequireFormat(call);
   CalculateParameters parameters;
   ThrowIfFailed(kCalculateParameters.Read(call.request.input, &parameters));
   RefuseMisspelt(parameters.input, kCalculateParameters.names);
@@ -185,7 +185,7 @@ void HandleREST_CalculateOperation(ServiceCall& call) {
   document->Put(c_success, true);
   document->Put("updatedFeatureCount", outcome.rowCount);
   if (results.editMoment) document->Put("editMoment", *results.editMoment);
-  ThrowIfFailed(AnswerDocument(call.response, document));
+  AnswerDocument(call.response, document);
 }
 
 }  // namespace orvane

@@ -34,7 +34,7 @@ void EditAnswers::WriteEditResponse(const Work<void(JSONWriter&)>& write) const 
   } else {
     write(answer);
   }
-  ThrowIfFailed(AnswerDocument(m_call.response, answer));
+  AnswerDocument(m_call.response, answer);
 }
 
 // Where no result file can be had, the error itself is the job's answer.

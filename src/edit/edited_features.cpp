@@ -17,38 +17,32 @@ TableEditResult& ResultOfLayer(TableEditResults& results, int32_t id) {
   return found != results.end() ? *found : results.emplace_back(TableEditResult{id});
 }
 
-HRESULT AppendRowsToTableEditResults(GraphicOrvane& service, const std::vector<ComPtr<IDataset>>& datasets,
-                                     const EditedFeaturesOptions& options, TableEditResults* results, bool* exceeded) {
+void AppendRowsToTableEditResults(GraphicOrvane& service, const std::vector<ComPtr<IDataset>>& datasets,
+                                  const EditedFeaturesOptions& options, TableEditResults& results, bool& exceeded) {
   const TimedLine timer(kLogSummary, "GraphicOrvane::AppendRowsToTableEditResults", LogCode::Detail, "");
-  int32_t remaining = 0;
-  RETURN_IF_FAILED(GetMaxRecordCount(service, &remaining));
-
+  int32_t remaining = GetMaxRecordCount(service);
   for (const ComPtr<IDataset>& dataset : datasets) {
     const int32_t id = GetLayerIdOfDataset(service, dataset);
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) continue;
     ISpatialReference* reference = options.inSourceReference ? layer->geometry.spatialReference : options.reference;
-    ComPtr<IJSONObject> features;
-    RETURN_IF_FAILED(GuardedOut(features.Out(), [&] {
-      return GetEditedFeatures(service, dataset, reference, remaining, *exceeded,
-                               static_cast<int32_t>(options.multipatchOption));
-    }));
-    if (*exceeded) break;
-    if (features) ResultOfLayer(*results, id).editedFeatures = features;
+    const ComPtr<IJSONObject> features = GetEditedFeatures(service, dataset, reference, remaining, exceeded,
+                                                           static_cast<int32_t>(options.multipatchOption));
+    if (exceeded) break;
+    if (features) ResultOfLayer(results, id).editedFeatures = features;
   }
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
-                                TableEditResults* results, bool* exceeded) {
+void EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
+                             TableEditResults& results, bool& exceeded) {
   const TimedLine timer(kLogEverything, "GraphicOrvane::EnhanceTableEditResults", LogCode::Trace, "");
   const auto edited = query<IVersion>(version);
-  if (!edited) return E_UNEXPECTED;
+  if (!edited) Fail(E_UNEXPECTED);
   std::vector<ComPtr<IDataset>> datasets;
-  RETURN_IF_FAILED(edited->GetEditedDatasets(&datasets));
-  return datasets.empty() ? S_OK : AppendRowsToTableEditResults(service, datasets, options, results, exceeded);
+  ThrowIfFailed(edited->GetEditedDatasets(&datasets));
+  if (!datasets.empty()) AppendRowsToTableEditResults(service, datasets, options, results, exceeded);
 }
 
 }  // namespace orvane

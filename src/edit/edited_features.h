@@ -23,7 +23,7 @@ struct EditedFeaturesOptions {
 
 // Gives each result the edited features of its layer, and adds one for a layer that has none. All together they are at
 // most the maximum record count; where there are more it stops, and `exceeded` tells.
-HRESULT EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
-                                TableEditResults* results, bool* exceeded);
+void EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const EditedFeaturesOptions& options,
+                             TableEditResults& results, bool& exceeded);
 
 }  // namespace orvane

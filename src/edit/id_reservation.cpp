@@ -39,14 +39,14 @@ void IdReservation::Reserve() {
   const auto answer = MakeJSONObject();
   answer->Put("firstObjectId", first);
   answer->Put("allocatedCount", count);
-  ThrowIfFailed(AnswerDocument(m_call.response, answer));
+  AnswerDocument(m_call.response, answer);
 }
 
 void IdReservation::Return() {
   const GraphicFeatureLayer& layer = Begin(kReturnParameters);
   CheckStore(OpenTable(layer, m_method, {.gdbVersion = m_parameters.gdbVersion})
                  ->ReturnIds(m_parameters.sessionId, m_parameters.startingId));
-  ThrowIfFailed(AnswerDocument(m_call.response, R"({"success":true})"));
+  AnswerDocument(m_call.response, R"({"success":true})");
 }
 
 const GraphicFeatureLayer& IdReservation::Begin(const ParameterTable<ReservationParameters>& keys) {

@@ -26,14 +26,14 @@ bool IsOwnerControlled(const GraphicFeatureLayer& layer) {
 
 }  // namespace
 
-HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const LayerInit& init) {
+void InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const LayerInit& init) {
   const String subject = layer.DataSourceTypeAndName();
   const TableInfoPtr info = layer.source.table->Info();
   if (!info->tracking.enabled) {
     LogStep(kMethod,
             "Editor Tracking is not enabled on %s. It cannot have ownership-based access control for features.",
             subject);
-    return S_OK;
+    return;
   }
 
   LayerTracking& tracking = layer.tracking;
@@ -49,10 +49,10 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
             TimeZoneToString(init.editorTrackingTimeReference));
     LogStep(kMethod, "Time Slider Properties Time Reference for %s is %s.", subject,
             TimeZoneToString(layer.time.timeReference));
-    return LogAndRefuse(E_FAIL, kMethod,
-                        "Service Time Reference for Editor Tracking does not match with Time Reference of Time Slider "
-                        "Properties of %s.",
-                        subject);
+    Fail(LogAndRefuse(E_FAIL, kMethod,
+                      "Service Time Reference for Editor Tracking does not match with Time Reference of Time Slider "
+                      "Properties of %s.",
+                      subject));
   }
 
   tracking.editorTrackingInfo = info->tracking;
@@ -66,7 +66,6 @@ HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, con
             subject);
     tracking.ownershipBasedAccessControl = ofService;
   }
-  return S_OK;
 }
 
 bool AllowOthersToQuery(const GraphicFeatureLayer& layer) {

@@ -8,7 +8,7 @@ namespace orvane {
 struct LayerInit;
 
 // After the fields and the time settings. E_FAIL when a tracking date is a time field and the two zones differ.
-HRESULT InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const LayerInit& init);
+void InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const LayerInit& init);
 
 // What users may do with the rows of other creators: everything, unless ownership is on and a creator is recorded.
 bool AllowOthersToQuery(const GraphicFeatureLayer& layer);

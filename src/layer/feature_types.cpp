@@ -62,17 +62,16 @@ const Subtype* SubtypeOf(const TableInfo& info, const Variant& typeId) {
 }
 
 // Of several classes with one type id the first names the type.
-HRESULT InitTypeForUniqueValue(GraphicFeatureLayer& layer, const TableInfo& info, const RendererClass& of) {
+void InitTypeForUniqueValue(GraphicFeatureLayer& layer, const TableInfo& info, const RendererClass& of) {
   const Renderer& renderer = *UniqueValueRenderer(layer);
-  DataObjectType type;
-  RETURN_IF_FAILED(GetTypeIdOfUniqueValue(layer, of.value, &type.typeId));
-  if (FindType(layer, type.typeId)) return S_OK;
+  DataObjectType type{.typeId = GetTypeIdOfUniqueValue(layer, of.value)};
+  if (FindType(layer, type.typeId)) return;
 
   if (!layer.types.typesFromSubtypeField) {
     type.name = of.label;
     type.domains = DomainsOf(layer, info, nullptr);
   } else if (type.typeId.IsNothing()) {
-    return Refuse(E_FAIL, "A subtype cannot be null.");
+    Fail(E_FAIL, "A subtype cannot be null.");
   } else if (const Subtype* subtype = SubtypeOf(info, type.typeId)) {
     type.name = subtype->name;
     LogStep(kOfSubtype, "Subtype code: %d with SubtypeName: %s matches Type: %s with Unique Value: %s in Layer: %s.",
@@ -90,32 +89,32 @@ HRESULT InitTypeForUniqueValue(GraphicFeatureLayer& layer, const TableInfo& info
   }
   if (type.name.empty()) type.name = SplitUniqueValue(renderer, of.value)[TypeFieldPosition(layer, renderer)];
   AddType(layer, std::move(type));
-  return S_OK;
 }
 
-HRESULT InitTypesOfRenderer(GraphicFeatureLayer& layer, const TableInfo& info, const Renderer& renderer) {
+// Every class that has no type is told before the layer is refused.
+void InitTypesOfRenderer(GraphicFeatureLayer& layer, const TableInfo& info, const Renderer& renderer) {
   HRESULT lastFailure = S_OK;
   for (const RendererClass& of : renderer.classes) {
-    const HRESULT result = InitTypeForUniqueValue(layer, info, of);
-    if (Succeeded(result)) continue;
-    LogMessage(kLogFailure, kMethod, LogCode::TypeNotInitialized, Msg::TypeNotInitialized, of.value, of.label,
-               layer.name);
-    lastFailure = result;
+    try {
+      InitTypeForUniqueValue(layer, info, of);
+    } catch (const HResultError& error) {
+      LogMessage(kLogFailure, kMethod, LogCode::TypeNotInitialized, Msg::TypeNotInitialized, of.value, of.label,
+                 layer.name);
+      lastFailure = error.code;
+    }
   }
   if (lastFailure != S_OK && !layer.settings.isUsedForPackaging) {
-    return LogAndRefuse(lastFailure, kMethod, "Error while initializing Types for layer: %s.", layer.name);
+    Fail(LogAndRefuse(lastFailure, kMethod, "Error while initializing Types for layer: %s.", layer.name));
   }
   LogStep(kMethod, "Layer: %s has %d Types.", layer.name, renderer.classes.size());
-  return S_OK;
 }
 
-HRESULT InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
+void InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
   for (const Subtype& subtype : info.subtypes) {
     DataObjectType type{.name = subtype.name, .domains = DomainsOf(layer, info, &subtype)};
-    RETURN_IF_FAILED(FitValue(subtype.code, info.fields[info.subtypeField].type, &type.typeId));
+    ThrowIfFailed(FitValue(subtype.code, info.fields[info.subtypeField].type, &type.typeId));
     AddType(layer, std::move(type));
   }
-  return S_OK;
 }
 
 void LogFeatureTypeAndRelevantMembers(const GraphicFeatureLayer& layer) {
@@ -128,31 +127,32 @@ void LogFeatureTypeAndRelevantMembers(const GraphicFeatureLayer& layer) {
 
 }  // namespace
 
-HRESULT ChooseTypeField(GraphicFeatureLayer& layer) {
+void ChooseTypeField(GraphicFeatureLayer& layer) {
   const TableInfoPtr info = layer.source.table->Info();
   const int subtypeField = info->subtypes.empty() ? -1 : info->subtypeField;
   LayerTypes& types = layer.types;
   if (layer.IsTable()) {
     if (subtypeField >= 0) types.typeIdPropName = info->fields[subtypeField].name;
-    return S_OK;
+    return;
   }
 
   types.typesAndTemplatesNeeded = HasTypes(layer.source.mapLayer->Info(), *info);
   LogFeatureTypeAndRelevantMembers(layer);
-  if (!types.typesAndTemplatesNeeded) return S_OK;
+  if (!types.typesAndTemplatesNeeded) return;
   const auto drawn = query<IFeatureLayer>(layer.source.mapLayer);
-  RETURN_IF_FAILED(drawn ? drawn->GetDrawing(layer.description.layerDrawingDescription.Out()) : E_POINTER);
+  if (!drawn) Fail(E_POINTER);
+  layer.description.layerDrawingDescription = drawn->GetDrawing();
   const Renderer& renderer = layer.description.layerDrawingDescription->Value();
-  if (renderer.kind != Renderer::Kind::UniqueValues || renderer.fields.empty()) return S_OK;
+  if (renderer.kind != Renderer::Kind::UniqueValues || renderer.fields.empty()) return;
   if (renderer.fields.size() > 1 && !layer.settings.allowMultiColumnRenderer) {
-    return LogAndRefuse(E_FAIL, kMethod,
-                        "UniqueValueRenderer for Layer: %s uses %d fields; only one field-based renderer is supported.",
-                        layer.name, renderer.fields.size());
+    Fail(LogAndRefuse(E_FAIL, kMethod,
+                      "UniqueValueRenderer for Layer: %s uses %d fields; only one field-based renderer is supported.",
+                      layer.name, renderer.fields.size()));
   }
 
   types.usesUniqueValueRenderer = true;
   const int typeField = FindTypeField(layer.source.mapLayer->Definition(), *info);
-  if (typeField < 0) return Refuse(E_FAIL, Format("Layer: %s has no field %s.", layer.name, renderer.fields[0]));
+  if (typeField < 0) Fail(E_FAIL, Format("Layer: %s has no field %s.", layer.name, renderer.fields[0]));
   types.typesFromSubtypeField = typeField == subtypeField;
   types.typeIdPropName = info->fields[typeField].name;
   LogStep(kMethod, "Layer: %s uses UniqueValueRenderer.", layer.name);
@@ -163,14 +163,13 @@ HRESULT ChooseTypeField(GraphicFeatureLayer& layer) {
           : "Layer: %s does have a subtype or does not use subtype field for Unique Values, hence the Types are not "
             "based on Subtype field: %s.",
       layer.name, subtypeField >= 0 ? info->fields[subtypeField].name : "");
-  return S_OK;
 }
 
-HRESULT InitializeTypes(GraphicFeatureLayer& layer) {
-  if (layer.types.typeIdPropName.empty()) return S_OK;
+void InitializeTypes(GraphicFeatureLayer& layer) {
+  if (layer.types.typeIdPropName.empty()) return;
   const TableInfoPtr info = layer.source.table->Info();
   const Renderer* renderer = UniqueValueRenderer(layer);
-  return renderer ? InitTypesOfRenderer(layer, *info, *renderer) : InitTypesOfSubtypes(layer, *info);
+  renderer ? InitTypesOfRenderer(layer, *info, *renderer) : InitTypesOfSubtypes(layer, *info);
 }
 
 const Renderer* UniqueValueRenderer(const GraphicFeatureLayer& layer) {
@@ -190,23 +189,22 @@ std::vector<String> SplitUniqueValue(const Renderer& renderer, std::string_view 
   return parts;
 }
 
-HRESULT ParseUniqueValue(std::string_view text, FieldType type, Variant* value) {
-  if (EqualNoCase(text, kNullClassValue)) {
-    *value = Variant::Null();
-    return S_OK;
-  }
-  if (Succeeded(FitValue(String(text), type, value))) return S_OK;
-  return Refuse(E_FAIL, Format("The renderer's value '%s' does not fit its field.", text));
+Variant ParseUniqueValue(std::string_view text, FieldType type) {
+  if (EqualNoCase(text, kNullClassValue)) return Variant::Null();
+  Variant value;
+  if (Failed(FitValue(String(text), type, &value)))
+    Fail(E_FAIL, Format("The renderer's value '%s' does not fit its field.", text));
+  return value;
 }
 
-HRESULT GetTypeIdOfUniqueValue(const GraphicFeatureLayer& layer, std::string_view value, Variant* typeId) {
+Variant GetTypeIdOfUniqueValue(const GraphicFeatureLayer& layer, std::string_view value) {
   const Renderer* renderer = UniqueValueRenderer(layer);
   const PropertyInfo* field = FindPropertyInfo(layer, layer.types.typeIdPropName);
-  if (!renderer || !field) return E_POINTER;
+  if (!renderer || !field) Fail(E_POINTER);
   const std::vector<String> parts = SplitUniqueValue(*renderer, value);
   const size_t position = TypeFieldPosition(layer, *renderer);
-  if (position >= parts.size()) return Refuse(E_FAIL, Format("The renderer's value '%s' has too few parts.", value));
-  return ParseUniqueValue(parts[position], field->type, typeId);
+  if (position >= parts.size()) Fail(E_FAIL, Format("The renderer's value '%s' has too few parts.", value));
+  return ParseUniqueValue(parts[position], field->type);
 }
 
 DataObjectType* FindType(GraphicFeatureLayer& layer, const Variant& typeId) {

@@ -78,13 +78,10 @@ int PositionOf(const GraphicFeatureLayer& layer, std::string_view name) {
 
 }  // namespace
 
-HRESULT InitializeFields(GraphicFeatureLayer& layer) {
+void InitializeFields(GraphicFeatureLayer& layer) {
   const TableInfoPtr info = layer.source.table->Info();
-  const MapFields* ofMap = nullptr;
-  RETURN_IF_FAILED(layer.source.mapLayer->GetFields(&ofMap));
-  if (!ofMap) return E_POINTER;
-  Fields published;
-  RETURN_IF_FAILED(GetPublishedFields(layer.source.mapLayer, *info, &published));
+  const Fields published = GetPublishedFields(layer.source.mapLayer, *info);
+  const MapFields* ofMap = layer.source.mapLayer->GetFields();
   NameSpecialFields(*info, layer.fields, layer.geometry);
   if (info->shape >= 0 && !layer.IsTable()) DescribeShape(*info, layer.geometry);
 
@@ -103,7 +100,6 @@ HRESULT InitializeFields(GraphicFeatureLayer& layer) {
   }
   PublishFields(layer);
   LogFields(layer);
-  return S_OK;
 }
 
 void PublishFields(GraphicFeatureLayer& layer) {

@@ -10,7 +10,7 @@ namespace orvane {
 
 // Fills `layer.fields` and the shape's part of `layer.geometry` from the table and the map. Hidden fields are left out,
 // but for the ids and `layer.types.typeIdPropName`.
-HRESULT InitializeFields(GraphicFeatureLayer& layer);
+void InitializeFields(GraphicFeatureLayer& layer);
 // Makes `layer.fields.published` anew from the property infos.
 void PublishFields(GraphicFeatureLayer& layer);
 

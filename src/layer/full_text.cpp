@@ -38,8 +38,8 @@ IndexedFields IndexedFieldsOf(const GraphicFeatureLayer& layer) {
 
 void RestrictToVisibleFields(const GraphicFeatureLayer& layer, const IndexedFields& indexed, TextSearch& entry) {
   if (!entry.condition.IsEmpty()) {
-    const HRESULT read =
-        ReadClientCondition(entry.condition, layer.fields.published, CurrentCaller().user, &entry.condition);
+    const HRESULT read = Guarded(
+        [&] { entry.condition = ReadClientCondition(entry.condition, layer.fields.published, CurrentCaller().user); });
     if (Failed(read)) RefuseSearch(Msg::InvalidValue, kKey);
     return;
   }

@@ -9,7 +9,7 @@
 #include "layer/templates.h"
 #include "layer/time_fields.h"
 #include "layer/versioning.h"
-#include "map/databases.h"
+#include "map/row_access.h"
 #include "module/log.h"
 
 namespace orvane {
@@ -20,26 +20,38 @@ const char* MethodOf(const GraphicFeatureLayer& layer) {
 }
 
 // Tells the log how a step has ended.
-HRESULT Step(const GraphicFeatureLayer& layer, std::string_view step, HRESULT result) {
-  LogStep(MethodOf(layer), Failed(result) ? "Error in %s for %s." : "Completed %s for %s.", step,
-          layer.DataSourceTypeAndName());
-  return result;
-}
-
-HRESULT FieldsStep(const GraphicFeatureLayer& layer, HRESULT result) {
-  if (layer.IsTable()) return result;
-  LogStep(MethodOf(layer),
-          Failed(result) ? "Error in generating Layer Specific Information for %s."
-                         : "Generated Layer Specific Information for Layer: %s.",
-          layer.name);
-  return result;
-}
-
-HRESULT RendererStep(const GraphicFeatureLayer& layer, HRESULT result) {
-  if (Failed(result) && !layer.IsTable()) {
-    LogMessage(kLogFailure, MethodOf(layer), LogCode::RendererNotInitialized, Msg::RendererNotInitialized, layer.name);
+void Step(const GraphicFeatureLayer& layer, std::string_view step, const auto& run) {
+  const auto tell = [&](const char* text) { LogStep(MethodOf(layer), text, step, layer.DataSourceTypeAndName()); };
+  try {
+    run();
+  } catch (const HResultError&) {
+    tell("Error in %s for %s.");
+    throw;
   }
-  return result;
+  tell("Completed %s for %s.");
+}
+
+void FieldsStep(GraphicFeatureLayer& layer) {
+  if (layer.IsTable()) return InitializeFields(layer);
+  try {
+    InitializeFields(layer);
+  } catch (const HResultError&) {
+    LogStep(MethodOf(layer), "Error in generating Layer Specific Information for %s.", layer.name);
+    throw;
+  }
+  LogStep(MethodOf(layer), "Generated Layer Specific Information for Layer: %s.", layer.name);
+}
+
+void RendererStep(GraphicFeatureLayer& layer, void (*run)(GraphicFeatureLayer&)) {
+  try {
+    run(layer);
+  } catch (const HResultError&) {
+    if (!layer.IsTable()) {
+      LogMessage(kLogFailure, MethodOf(layer), LogCode::RendererNotInitialized, Msg::RendererNotInitialized,
+                 layer.name);
+    }
+    throw;
+  }
 }
 
 String LayerTypeNameOf(const GraphicFeatureLayer& layer, const LayerInfo& ofMap) {
@@ -63,100 +75,95 @@ void Describe(GraphicFeatureLayer& layer, const LayerInfo& ofMap) {
   description.visible = ofMap.visible;
 }
 
-HRESULT OpenSource(GraphicFeatureLayer& layer, const LayerInit& init) {
-  if (!init.mapServer || !init.mapLayer) return E_INVALIDARG;
+void OpenSource(GraphicFeatureLayer& layer, const LayerInit& init) {
+  if (!init.mapServer || !init.mapLayer) Fail(E_INVALIDARG);
   Describe(layer, init.mapLayer->Info());
   LayerSource& source = layer.source;
   source.mapServer = init.mapServer;
   source.mapLayer = init.mapLayer;
-  RETURN_IF_FAILED(source.mapServer->GetDefaultMapName(&source.mapName));
-  RETURN_IF_FAILED(source.mapLayer->GetTable(source.table.Out()));
-  if (!source.table)
-    return LogAndRefuse(E_FAIL, MethodOf(layer), "%s has no data source.", layer.DataSourceTypeAndName());
-  RETURN_IF_FAILED(source.table->GetWorkspace(source.workspace.Out()));
+  ThrowIfFailed(source.mapServer->GetDefaultMapName(&source.mapName));
+  source.table = source.mapLayer->GetTable();
+  if (!source.table) {
+    Fail(LogAndRefuse(E_FAIL, MethodOf(layer), "%s has no data source.", layer.DataSourceTypeAndName()));
+  }
+  source.workspace = source.table->GetWorkspace();
 
   const TableInfoPtr info = source.table->Info();
   source.isRegisteredTable = info->registered;
   source.isEditable = info->editable;
   layer.description.modelName = info->modelName;
-  return S_OK;
 }
 
-HRESULT InitGeometry(GraphicFeatureLayer& layer) {
+void InitGeometry(GraphicFeatureLayer& layer) {
   const TableInfoPtr info = layer.source.table->Info();
   if (info->shape < 0) {
     LogStep(MethodOf(layer), "FeatueClass for Layer: %s does not have Shape field.", layer.name);
-    return Refuse(E_FAIL, Format("The data of Layer: %s has no shapes.", layer.name));
+    Fail(E_FAIL, Format("The data of Layer: %s has no shapes.", layer.name));
   }
   layer.description.coGoEnabled = info->cogo;
   layer.geometry.featureType = info->featureType;
 
-  Envelope extent;
-  RETURN_IF_FAILED(layer.source.mapLayer->GetExtent(&extent));
-  if (!extent.reference) return LogAndRefuse(E_FAIL, MethodOf(layer), "Layer: %s has no extent.", layer.name);
+  const Envelope extent = layer.source.mapLayer->GetExtent().value_or(Envelope());
+  if (!extent.reference) Fail(LogAndRefuse(E_FAIL, MethodOf(layer), "Layer: %s has no extent.", layer.name));
   layer.geometry.spatialReference = extent.reference;
   if (const String& reason = ReasonUnreadable(extent.reference); !reason.empty()) {
     LogWarning(MethodOf(layer), "The spatial reference '%s' of Layer: %s cannot be used. %s", extent.reference->Name(),
                layer.name, reason);
   }
-  return MakeEnvelope(extent, layer.geometry.spatialExtent.Out());
+  ThrowIfFailed(MakeEnvelope(extent, layer.geometry.spatialExtent.Out()));
+  LogStep(MethodOf(layer), "Initialized common members in Layer: %s.", layer.name);
 }
 
 // Its rows are reached through their parents only, whose rights they share.
-HRESULT RefuseAttachmentTable(const GraphicFeatureLayer& table) {
-  const TableInfoPtr info = table.source.table->Info();
-  if (info->relationships.empty()) return S_OK;
-  std::vector<ComPtr<IDataset>> links;
-  RETURN_IF_FAILED(ListAllDatasets(table.source.workspace, &links));
-  for (const ComPtr<IDataset>& dataset : links) {
-    const auto link = query<IRelationshipClass>(dataset);
-    if (!link || !link->Relationship().attachment || link->Relationship().destination != info->id) continue;
-    const String text = Format("Table %s is an Attachment table, not adding it to the Service.", table.name);
-    LogStep(MethodOf(table), text);
-    return Refuse(E_FAIL, text);
-  }
-  return S_OK;
+void RefuseAttachmentTable(const GraphicFeatureLayer& table) {
+  if (!IsAttachmentTable(table.source.table)) return;
+  const String text = Format("Table %s is an Attachment table, not adding it to the Service.", table.name);
+  LogStep(MethodOf(table), text);
+  Fail(E_FAIL, text);
 }
 
 // Each step builds on those before it.
-HRESULT InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
-  RETURN_IF_FAILED(RendererStep(layer, ChooseTypeField(layer)));
-  RETURN_IF_FAILED(FieldsStep(layer, InitializeFields(layer)));
-  RETURN_IF_FAILED(RendererStep(layer, InitializeTypes(layer)));
+void InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
+  RendererStep(layer, ChooseTypeField);
+  FieldsStep(layer);
+  RendererStep(layer, InitializeTypes);
   if (layer.description.layerDrawingDescription) {
     LogStep(MethodOf(layer), "Generated Renderer Specific Information for Layer: %s.", layer.name);
   }
-  RETURN_IF_FAILED(Step(layer, "InitializeTimeMetadata", InitializeTimeMetadata(layer, init.dateFieldsTimeReference)));
+  Step(layer, "InitializeTimeMetadata", [&] { InitializeTimeMetadata(layer, init.dateFieldsTimeReference); });
   // Without its attachments a layer is still of use.
-  Ignore(Step(layer, "InitializeAttachmentInfo", InitializeAttachmentInfo(layer)));
-  RETURN_IF_FAILED(Step(layer, "InitializeRelateInfos", InitializeRelateInfos(layer)));
+  Ignore(Guarded([&] { Step(layer, "InitializeAttachmentInfo", [&] { InitializeAttachmentInfo(layer); }); }));
+  Step(layer, "InitializeRelateInfos", [&] { InitializeRelateInfos(layer); });
   if (!init.skipEditorTracking) {
-    RETURN_IF_FAILED(
-        Step(layer, "InitializeEditorTrackingAndAccessControl", InitializeEditorTrackingAndAccessControl(layer, init)));
+    Step(layer, "InitializeEditorTrackingAndAccessControl",
+         [&] { InitializeEditorTrackingAndAccessControl(layer, init); });
   }
   InitializeDateFields(layer);
-  RETURN_IF_FAILED(Step(layer, layer.IsTable() ? "InitTypesAndTemplatesForTable" : "AddLayerTableTemplate",
-                        AddLayerTableTemplate(layer)));
-  const HRESULT versioned = Step(layer, "InitVersionAndChangeTrackingInfo", InitVersionAndChangeTrackingInfo(layer));
+  Step(layer, layer.IsTable() ? "InitTypesAndTemplatesForTable" : "AddLayerTableTemplate",
+       [&] { AddLayerTableTemplate(layer); });
+  try {
+    Step(layer, "InitVersionAndChangeTrackingInfo", [&] { InitVersionAndChangeTrackingInfo(layer); });
+  } catch (const HResultError&) {
+    // Whoever only packages the service needs no version.
+    if (!layer.settings.isUsedForPackaging || layer.IsTable()) throw;
+  }
   InitMembership(layer);
-  return layer.settings.isUsedForPackaging && !layer.IsTable() ? S_OK : versioned;
 }
 
 }  // namespace
 
-HRESULT InitByLayer(GraphicFeatureLayer& layer, const LayerInit& init) {
-  if (layer.IsTable()) return E_INVALIDARG;
-  RETURN_IF_FAILED(OpenSource(layer, init));
-  RETURN_IF_FAILED(InitGeometry(layer));
-  LogStep(MethodOf(layer), "Initialized common members in Layer: %s.", layer.name);
-  return InitContents(layer, init);
+void InitByLayer(GraphicFeatureLayer& layer, const LayerInit& init) {
+  if (layer.IsTable()) Fail(E_INVALIDARG);
+  OpenSource(layer, init);
+  InitGeometry(layer);
+  InitContents(layer, init);
 }
 
-HRESULT InitByTable(GraphicFeatureLayer& table, const LayerInit& init) {
-  if (!table.IsTable()) return E_INVALIDARG;
-  RETURN_IF_FAILED(OpenSource(table, init));
-  RETURN_IF_FAILED(RefuseAttachmentTable(table));
-  return InitContents(table, init);
+void InitByTable(GraphicFeatureLayer& table, const LayerInit& init) {
+  if (!table.IsTable()) Fail(E_INVALIDARG);
+  OpenSource(table, init);
+  RefuseAttachmentTable(table);
+  InitContents(table, init);
 }
 
 }  // namespace orvane

@@ -17,9 +17,9 @@ struct LayerInit {
   bool skipEditorTracking = false;
 };
 
-// Once for each object; neither reads rows. After a failure, which has its error text, the object is of no use.
-HRESULT InitByLayer(GraphicFeatureLayer& layer, const LayerInit& init);
+// Once for each object; neither reads rows. After a failure the object is of no use.
+void InitByLayer(GraphicFeatureLayer& layer, const LayerInit& init);
 // An attachment table is E_FAIL.
-HRESULT InitByTable(GraphicFeatureLayer& table, const LayerInit& init);
+void InitByTable(GraphicFeatureLayer& table, const LayerInit& init);
 
 }  // namespace orvane

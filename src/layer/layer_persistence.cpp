@@ -191,24 +191,24 @@ HRESULT ReadAnew(GraphicFeatureLayer& layer, Reader read) noexcept {
     layer.relations.clear();
     layer.tracking = {};
     layer.versioning = {};
-    RETURN_IF_FAILED(read());
+    ThrowIfFailed(read());
     PublishFields(layer);
-    return S_OK;
   });
 }
 
 // The time extent is not read before somebody needs it.
-HRESULT CompleteForStoring(GraphicFeatureLayer& layer) {
+void CompleteForStoring(GraphicFeatureLayer& layer) {
   ComPtr<ITimeValue> extent;
-  return layer.get_FullTimeExtent(extent.Out());
+  ThrowIfFailed(layer.get_FullTimeExtent(extent.Out()));
 }
 
 }  // namespace
 
 HRESULT GraphicFeatureLayer::Save(IStream* stream, bool clearDirty) noexcept {
-  RETURN_IF_FAILED(CompleteForStoring(*this));
-  RETURN_IF_FAILED(SaveMembers(kLayerType, this, stream, clearDirty));
-  return S_OK;
+  return Guarded([&] {
+    CompleteForStoring(*this);
+    ThrowIfFailed(SaveMembers(kLayerType, this, stream, clearDirty));
+  });
 }
 
 HRESULT GraphicFeatureLayer::Load(IStream* stream) noexcept {
@@ -216,8 +216,10 @@ HRESULT GraphicFeatureLayer::Load(IStream* stream) noexcept {
 }
 
 HRESULT GraphicFeatureLayer::Serialize(IXMLSerializeData* data) noexcept {
-  RETURN_IF_FAILED(CompleteForStoring(*this));
-  return WriteMembers(IsTable() ? kTableXmlType : kLayerType, this, data);
+  return Guarded([&] {
+    CompleteForStoring(*this);
+    return WriteMembers(IsTable() ? kTableXmlType : kLayerType, this, data);
+  });
 }
 
 HRESULT GraphicFeatureLayer::Deserialize(IXMLSerializeData* data) noexcept {

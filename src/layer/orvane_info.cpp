@@ -102,12 +102,6 @@ ServiceFacts BeforeReading(ServiceFacts facts) {
   return facts;
 }
 
-HRESULT ReadExtent(IMap* map, bool full, IEnvelope** extent) {
-  Envelope box;
-  RETURN_IF_FAILED(map->GetExtent(full, &box));
-  return MakeEnvelope(box, extent);
-}
-
 }  // namespace
 
 OrvaneInfo::OrvaneInfo() { ThrowIfFailed(MakeEnvelope({}, initialExtent.Out())); }
@@ -115,17 +109,15 @@ OrvaneInfo::OrvaneInfo() { ThrowIfFailed(MakeEnvelope({}, initialExtent.Out()));
 HRESULT OrvaneInfo::Save(IStream* stream, bool clearDirty) noexcept {
   return Guarded([&] {
     const ServiceFacts stored = AsStored(*this);
-    RETURN_IF_FAILED(SaveMembers(kType, &stored, stream, clearDirty));
-    return S_OK;
+    ThrowIfFailed(SaveMembers(kType, &stored, stream, clearDirty));
   });
 }
 
 HRESULT OrvaneInfo::Load(IStream* stream) noexcept {
   return Guarded([&] {
     ServiceFacts read = BeforeReading(*this);
-    RETURN_IF_FAILED(LoadMembers(kType, &read, stream));
+    ThrowIfFailed(LoadMembers(kType, &read, stream));
     Facts() = std::move(read);
-    return S_OK;
   });
 }
 
@@ -139,16 +131,15 @@ HRESULT OrvaneInfo::Serialize(IXMLSerializeData* data) noexcept {
 HRESULT OrvaneInfo::Deserialize(IXMLSerializeData* data) noexcept {
   return Guarded([&] {
     ServiceFacts read = BeforeReading(*this);
-    RETURN_IF_FAILED(ReadMembers(kType, &read, data));
+    ThrowIfFailed(ReadMembers(kType, &read, data));
     if (!read.enableZDefaults) read.zDefault = 0;
     Facts() = std::move(read);
-    return S_OK;
   });
 }
 
-HRESULT InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
-  ComPtr<IMap> map;
-  RETURN_IF_FAILED(mapServer ? mapServer->GetMap(map.Out()) : E_POINTER);
+void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
+  if (!mapServer) Fail(E_POINTER);
+  const ComPtr<IMap> map = mapServer->GetMap();
   info.mapServer = mapServer;
   info.currentVersion = kDescriptionVersion;
   info.serviceDescription = map->Info().serviceDescription;
@@ -156,13 +147,12 @@ HRESULT InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
   info.copyrightText = map->Info().copyright;
   info.documentInfo = map->Info().documentInfo;
   info.datesInUnknownTimezone = mapServer->DatesInUnknownTimeZone();
-  RETURN_IF_FAILED(mapServer->GetMaxRecordCount(0, 0, false, &info.maxRecordCount));
-  RETURN_IF_FAILED(mapServer->GetMaxRecordCountFactor(&info.maxRecordCountFactor));
-  RETURN_IF_FAILED(ReadExtent(map, true, info.fullExtent.Out()));
-  RETURN_IF_FAILED(ReadExtent(map, false, info.initialExtent.Out()));
+  info.maxRecordCount = mapServer->GetMaxRecordCount();
+  ThrowIfFailed(mapServer->GetMaxRecordCountFactor(&info.maxRecordCountFactor));
+  ThrowIfFailed(MakeEnvelope(map->GetExtent(true), info.fullExtent.Out()));
+  ThrowIfFailed(MakeEnvelope(map->GetExtent(false), info.initialExtent.Out()));
   info.spatialReference = info.initialExtent->Box().reference;
   info.units = LookupUnitCode(info.spatialReference);
-  return S_OK;
 }
 
 }  // namespace orvane

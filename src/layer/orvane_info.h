@@ -83,7 +83,7 @@ class OrvaneInfo final : public ComObject<IOrvaneInfo, IPersistStream, IXMLSeria
 };
 
 // Fills the first group of the facts and leaves the others alone.
-HRESULT InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer);
+void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer);
 
 struct RootDocumentOptions {
   // Those of the request, between commas.
@@ -93,8 +93,8 @@ struct RootDocumentOptions {
 };
 
 // Adds the members of the service's root resource to `json`. E_POINTER before InitOrvaneInfo.
-HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json);
+void QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json);
 // Only "relationships": ids and names.
-HRESULT QueryRelationshipsJSON(const ServiceFacts& info, IJSONObject* json);
+void QueryRelationshipsJSON(const ServiceFacts& info, IJSONObject* json);
 
 }  // namespace orvane

@@ -58,11 +58,7 @@ void SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation
                             ComPtr<ISpatialReference>& reference) {
   ISpatialReference* const data = layer.geometry.spatialReference;
   if (!IsUsable(data) || !IsUsable(reference) || (!given && data->IsEqual(reference))) return;
-  ComPtr<IMap> map;
-  ThrowIfFailed(layer.source.mapServer->GetMap(map.Out()));
-  std::vector<ComPtr<IGeoTransformation>> ofMap;
-  ThrowIfFailed(map->GetTransformations(&ofMap));
-  ThrowIfFailed(AddTransformation(ofMap, data, given, &reference));
+  ThrowIfFailed(AddTransformation(layer.source.mapServer->GetMap()->Transformations(), data, given, &reference));
 }
 
 }  // namespace orvane

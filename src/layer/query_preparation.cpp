@@ -13,17 +13,22 @@
 namespace orvane {
 namespace {
 
-[[noreturn]] void RefuseQuery() {
-  if (const std::optional<ErrorInfo> reason = TakeErrorInfo()) {
-    LogDetail("GraphicFeatureLayer::ValidateQueryFilter", ErrorInfoText(*reason));
+// What is wrong with a client's words is for the log.
+auto ReadWords(const auto& read) {
+  try {
+    return read();
+  } catch (const HResultError&) {
+    Ignore(ResultOfException());
+    if (const std::optional<ErrorInfo> reason = TakeErrorInfo())
+      LogDetail("GraphicFeatureLayer::ValidateQueryFilter", ErrorInfoText(*reason));
+    Fail(E_INVALID_SQL, "Invalid query");
   }
-  Fail(E_INVALID_SQL, "Invalid query");
 }
 
 RowAccess AccessOf(const GraphicFeatureLayer& layer, const QueryRules& rules, std::string_view userName) {
   const Caller caller{.user = String(userName), .isOwner = CurrentCaller().isOwner};
   RowAccess access;
-  if (Failed(GetRowAccess(layer.source.mapLayer, caller, rules.access, &access))) {
+  if (Failed(Guarded([&] { access = GetRowAccess(layer.source.mapLayer, caller, rules.access); }))) {
     Fail(E_INVALID_SQL, rules.definitionOnlyIfEnforced ? "Failed to replace current user in Definition query."
                                                        : "Invalid layer definition");
   }
@@ -103,8 +108,8 @@ PreparedQuery PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& q
     Fail(E_FAIL, MessageFormat(Msg::QueryCriteriaRequired));
   }
 
-  QueryFilter filter = query.filter;
-  if (Failed(ReadClientFilter(ScopeOf(layer, query, ofService), query.definitionExpression, &filter))) RefuseQuery();
+  QueryFilter filter = ReadWords(
+      [&] { return ReadClientFilter(ScopeOf(layer, query, ofService), query.definitionExpression, query.filter); });
   SetShapeCriteria(layer, rules.method, filter);
   const PreferReference prefer = rules.prefersOutputReference ? PreferReference::OfOutput : PreferReference::OfGeometry;
   SetupGeoTransformation(layer, prefer, query.datumTransformation, filter);
@@ -122,25 +127,23 @@ PreparedQuery PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& q
 }
 
 Condition CheckCondition(const Condition& condition, const Fields& fields, std::string_view userName) {
-  Condition checked;
-  if (Failed(ReadClientCondition(condition, fields, userName, &checked))) RefuseQuery();
-  return checked;
+  return ReadWords([&] { return ReadClientCondition(condition, fields, userName); });
 }
 
 String CheckOrder(std::string_view order, const Fields& fields) {
-  String checked;
-  if (!Trim(order).empty() && Failed(ParseOrderBy(order, fields, &checked))) RefuseQuery();
-  return checked;
+  return ReadWords([&] {
+    String checked;
+    if (!Trim(order).empty()) ThrowIfFailed(ParseOrderBy(order, fields, &checked));
+    return checked;
+  });
 }
 
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
-  ComPtr<IMap> map;
-  ComPtr<ISpatialReference> reference;
   // What cannot be read can only be shown as it is stored.
   if (!ReasonUnreadable(layer.geometry.spatialReference).empty()) return layer.geometry.spatialReference;
-  const bool isKnown = layer.source.mapServer && layer.source.mapServer->GetMap(map.Out()) == S_OK &&
-                       map->GetSpatialReference(reference.Out()) == S_OK && IsUsable(reference);
-  return isKnown ? reference : layer.geometry.spatialReference;
+  const ComPtr<ISpatialReference> ofMap =
+      layer.source.mapServer ? layer.source.mapServer->GetMap()->GetSpatialReference() : nullptr;
+  return IsUsable(ofMap) ? ofMap : layer.geometry.spatialReference;
 }
 
 }  // namespace orvane

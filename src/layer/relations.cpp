@@ -6,24 +6,21 @@
 
 namespace orvane {
 
-HRESULT InitializeAttachmentInfo(GraphicFeatureLayer& layer) {
+void InitializeAttachmentInfo(GraphicFeatureLayer& layer) {
   LayerAttachments found;
-  RETURN_IF_FAILED(layer.source.table->GetAttachments(found.manager.Out()));
-  if (!found.manager) return S_OK;
-  RETURN_IF_FAILED(found.manager->GetTable(found.table.Out(), nullptr));
+  ThrowIfFailed(layer.source.table->GetAttachments(found.manager.Out()));
+  if (!found.manager) return;
+  ThrowIfFailed(found.manager->GetTable(found.table.Out(), nullptr));
   found.hasAttachments = true;
   found.tableHasGlobalId = found.table->Info()->globalId >= 0;
   found.relatedByGlobalId = found.manager->ByGlobalId();
   layer.attachments = std::move(found);
-  return S_OK;
 }
 
-HRESULT InitializeRelateInfos(GraphicFeatureLayer& layer) {
-  ComPtr<IRelateInfos> infos;
-  RETURN_IF_FAILED(layer.source.mapLayer->GetRelateInfos(infos.Out()));
-  if (!infos) return S_OK;
+void InitializeRelateInfos(GraphicFeatureLayer& layer) {
+  const ComPtr<IRelateInfos> infos = layer.source.mapLayer->GetRelateInfos();
+  if (!infos) return;
   for (IRelateInfo* info : infos->Value()) layer.relations.push_back(info->Value());
-  return S_OK;
 }
 
 const RelateInfo* FindRelateInfo(const GraphicFeatureLayer& layer, int32_t relationshipId) {

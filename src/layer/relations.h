@@ -5,8 +5,8 @@
 // A layer's attachments and relationships.
 namespace orvane {
 
-HRESULT InitializeAttachmentInfo(GraphicFeatureLayer& layer);
-HRESULT InitializeRelateInfos(GraphicFeatureLayer& layer);
+void InitializeAttachmentInfo(GraphicFeatureLayer& layer);
+void InitializeRelateInfos(GraphicFeatureLayer& layer);
 
 // The first with that relationship id, or null. Its `relatedId` is the layer on the other side.
 const RelateInfo* FindRelateInfo(const GraphicFeatureLayer& layer, int32_t relationshipId);

@@ -96,16 +96,16 @@ void AddAdvancedEditingCapabilities(const ServiceFacts& info, const ServiceCapab
   if (info.utilityNetworkLayerId >= 0) options->Put("supportedUtilityNetworkOptions", info.utilityNetworkOptions);
 }
 
-HRESULT AddExtents(const ServiceFacts& info, IJSONObject* json) {
+void AddExtents(const ServiceFacts& info, IJSONObject* json) {
   const auto addExtent = [&](IEnvelope* extent, const char* key) {
     const Envelope box = extent ? extent->Box() : Envelope();
     if (WillLog(kLogEverything)) LogTrace("OrvaneInfo::QueryJSON", "%s: %s.", key, ExtentToString(box));
-    return AddJSONExtent(box, key, json);
+    ThrowIfFailed(AddJSONExtent(box, key, json));
   };
-  RETURN_IF_FAILED(
+  ThrowIfFailed(
       AddJSONReference(info.spatialReference ? info.spatialReference : UnknownReference(), "spatialReference", json));
-  RETURN_IF_FAILED(addExtent(info.initialExtent, "initialExtent"));
-  return addExtent(info.fullExtent, "fullExtent");
+  addExtent(info.initialExtent, "initialExtent");
+  addExtent(info.fullExtent, "fullExtent");
 }
 
 void AddGeometryEditing(const ServiceFacts& info, IJSONObject* json) {
@@ -144,8 +144,8 @@ void AddRelationshipMembers(const TableIdentity& relationship, IJSONObject* entr
 }
 
 // By ascending id.
-HRESULT AddIdentities(std::span<const TableIdentity> identities, void (*addMembers)(const TableIdentity&, IJSONObject*),
-                      std::string_view key, IJSONObject* json) {
+void AddIdentities(std::span<const TableIdentity> identities, void (*addMembers)(const TableIdentity&, IJSONObject*),
+                   std::string_view key, IJSONObject* json) {
   std::vector<const TableIdentity*> sorted;
   for (const TableIdentity& identity : identities) sorted.push_back(&identity);
   std::ranges::stable_sort(sorted, {}, &TableIdentity::id);
@@ -153,9 +153,9 @@ HRESULT AddIdentities(std::span<const TableIdentity> identities, void (*addMembe
   for (const TableIdentity* identity : sorted) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
     addMembers(*identity, entry);
-    RETURN_IF_FAILED(entries->Add(entry));
+    entries->Put(entry);
   }
-  return json->Add(key, entries);
+  json->Put(key, entries);
 }
 
 void AddSystemLayers(const ServiceFacts& info, IJSONObject* json) {
@@ -187,13 +187,12 @@ void AddHeights(const ServiceFacts& info, IJSONObject* json) {
   json->Put(keys::supportsVCSProjection, true);
 }
 
-HRESULT AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
-  ComPtr<IMap> map;
-  RETURN_IF_FAILED(info.mapServer ? info.mapServer->GetMap(map.Out()) : E_POINTER);
+void AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
+  if (!info.mapServer) Fail(E_POINTER);
+  const ComPtr<IMap> map = info.mapServer->GetMap();
   ThrowIfFailed(AddJSONDatumTransformations(map, json));
   json->Put("referenceScale", map->Info().referenceScale);
   if (info.isIndoorsService) json->Put("isIndoorsService", true);
-  return S_OK;
 }
 
 void AddInfoInEstimates(const ServiceFacts& info, IJSONObject* json) {
@@ -205,8 +204,7 @@ void AddInfoInEstimates(const ServiceFacts& info, IJSONObject* json) {
 
 }  // namespace
 
-HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json) {
-  if (!json) return E_POINTER;
+void QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json) {
   const ServiceCapabilities may(options.capabilities);
   AddRESTCurrentVersion(json, "currentVersion");
   if (!options.cimVersion.empty()) json->Put("cimVersion", options.cimVersion);
@@ -232,29 +230,28 @@ HRESULT QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, 
                     {"description", info.description},
                     {"copyrightText", info.copyrightText}});
   AddAdvancedEditingCapabilities(info, may, json);
-  RETURN_IF_FAILED(AddExtents(info, json));
+  AddExtents(info, json);
   AddGeometryEditing(info, json);
   json->Put(keys::units, TextOf(units, info.units));
   if (info.documentInfo) json->Put("documentInfo", info.documentInfo);
   AddTrueFlags(json, {"supportsQueryDomains", "supportsQueryContingentValues"});
 
-  RETURN_IF_FAILED(AddIdentities(info.layerIdentities, AddLayerMembers, "layers", json));
-  RETURN_IF_FAILED(AddIdentities(info.tableIdentities, AddTableMembers, "tables", json));
-  if (options.includeRelationships) RETURN_IF_FAILED(QueryRelationshipsJSON(info, json));
+  AddIdentities(info.layerIdentities, AddLayerMembers, "layers", json);
+  AddIdentities(info.tableIdentities, AddTableMembers, "tables", json);
+  if (options.includeRelationships) QueryRelationshipsJSON(info, json);
   AddSystemLayers(info, json);
 
   AddHeights(info, json);
-  RETURN_IF_FAILED(AddMapMembers(info, json));
+  AddMapMembers(info, json);
   if (info.hasSharedTemplates) {
     AddTrueFlags(json, {"hasSharedTemplates", "supportsSharedTemplates", "supportsSharedTemplatesRelationshipId"});
   }
   AddInfoInEstimates(info, json);
   AddMembers(json, {{"supportsAppend", true}, {"supportedAppendFormats", "FILEGDB,PBF"}});
-  return S_OK;
 }
 
-HRESULT QueryRelationshipsJSON(const ServiceFacts& info, IJSONObject* json) {
-  return info.relationships ? AddIdentities(*info.relationships, AddRelationshipMembers, "relationships", json) : S_OK;
+void QueryRelationshipsJSON(const ServiceFacts& info, IJSONObject* json) {
+  if (info.relationships) AddIdentities(*info.relationships, AddRelationshipMembers, "relationships", json);
 }
 
 }  // namespace orvane

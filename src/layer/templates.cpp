@@ -68,16 +68,16 @@ const Variant* FindValue(const LayerFields& fields, IPropertySet* values, std::s
 }
 
 // The values that a client may be shown, under the names and in the order of the layer's fields.
-HRESULT FixPrototypeProps(const LayerFields& fields, IPropertySet* values, IPropertySet** fixed) {
+ComPtr<IPropertySet> FixPrototypeProps(const LayerFields& fields, IPropertySet* values) {
   ComPtr<IPropertySet> shown;
-  RETURN_IF_FAILED(CreatePropertySet(shown.Out()));
+  ThrowIfFailed(CreatePropertySet(shown.Out()));
   for (const PropertyInfo& field : fields.propertyInfos) {
     if (fields.systemFields.contains(field.name) || fields.invisibleFields.contains(field.name)) continue;
     if (const Variant* value = FindValue(fields, values, field.name)) {
-      RETURN_IF_FAILED(shown->SetProperty(field.name, ConvertPrototypeDateValue(field, *value)));
+      ThrowIfFailed(shown->SetProperty(field.name, ConvertPrototypeDateValue(field, *value)));
     }
   }
-  return shown.CopyTo(fixed);
+  return shown;
 }
 
 bool IsBasicDefault(const Field& field, const Variant& value) {
@@ -96,26 +96,23 @@ class TemplateMaker {
  public:
   explicit TemplateMaker(GraphicFeatureLayer& layer) : m_layer(layer), m_info(layer.source.table->Info()) {}
 
-  HRESULT AddLayerExtensionTemplates() {
-    std::vector<EditTemplate> templates;
-    RETURN_IF_FAILED(m_layer.source.mapLayer->GetTemplates(&templates));
-    for (const EditTemplate& ofMap : templates) RETURN_IF_FAILED(AddExistingTemplate(ofMap));
-    return S_OK;
+  void AddLayerExtensionTemplates() {
+    for (EditTemplate& ofMap : m_layer.source.mapLayer->GetTemplates()) AddExistingTemplate(std::move(ofMap));
   }
 
-  HRESULT EnsureATemplateInEachType() {
+  void EnsureATemplateInEachType() {
     if (const Renderer* renderer = UniqueValueRenderer(m_layer)) {
-      for (const RendererClass& of : renderer->classes) RETURN_IF_FAILED(EnsureTemplateOfClass(*renderer, of.value));
-      return S_OK;
+      for (const RendererClass& of : renderer->classes) EnsureTemplateOfClass(*renderer, of.value);
+      return;
     }
     for (DataObjectType& type : m_layer.types.types) {
       if (!type.templates.empty()) continue;
       const NamedValue code{m_layer.types.typeIdPropName, type.typeId};
       const String name = type.name.empty() ? type.typeId.AsText() : type.name;
-      RETURN_IF_FAILED(AddDefaultTemplate(name, {&code, 1}, nullptr, &type));
+      AddDefaultTemplate(name, {&code, 1}, nullptr, &type);
     }
-    if (!KeepsLayerTemplates() || !m_layer.types.templates.empty()) return S_OK;
-    return AddDefaultTemplate(m_layer.name, {}, nullptr, nullptr);
+    if (KeepsLayerTemplates() && m_layer.types.templates.empty())
+      AddDefaultTemplate(m_layer.name, {}, nullptr, nullptr);
   }
 
  private:
@@ -136,30 +133,29 @@ class TemplateMaker {
   }
 
   // `given` and, for the other fields, the defaults of the subtype or without one their own.
-  HRESULT MakePrototype(std::span<const NamedValue> given, const Subtype* subtype, IPropertySet** prototype) const {
+  ComPtr<IPropertySet> MakePrototype(std::span<const NamedValue> given, const Subtype* subtype) const {
     ComPtr<IPropertySet> values;
-    RETURN_IF_FAILED(CreatePropertySet(values.Out()));
-    for (const NamedValue& item : given) RETURN_IF_FAILED(values->SetProperty(item.name, item.value));
+    ThrowIfFailed(CreatePropertySet(values.Out()));
+    for (const NamedValue& item : given) ThrowIfFailed(values->SetProperty(item.name, item.value));
     for (const PropertyInfo& field : m_layer.fields.propertyInfos) {
       if (FindValue(m_layer.fields, values, field.name)) continue;
-      RETURN_IF_FAILED(values->SetProperty(field.name, DefaultOf(field, subtype)));
+      ThrowIfFailed(values->SetProperty(field.name, DefaultOf(field, subtype)));
     }
-    return FixPrototypeProps(m_layer.fields, values, prototype);
+    return FixPrototypeProps(m_layer.fields, values);
   }
 
   // Here and below a null type stands for the layer itself.
-  HRESULT AddTemplate(const EditTemplate& from, DataObjectType* type) const {
+  void AddTemplate(const EditTemplate& from, DataObjectType* type) const {
     TemplateInfo made{.name = from.name,
                       .description = from.description,
                       .defaultTool = TranslateTemplateTool(m_layer, from),
                       .thumbnail = from.thumbnail};
-    RETURN_IF_FAILED(SetPrototype(made, {ObjectState::Feature, from.values}, m_layer.fields.propertyInfos));
+    ThrowIfFailed(SetPrototype(made, {ObjectState::Feature, from.values}, m_layer.fields.propertyInfos));
     (type ? type->templates : m_layer.types.templates).push_back(std::move(made));
-    return S_OK;
   }
 
-  HRESULT AddDefaultTemplate(const String& name, std::span<const NamedValue> given, const Subtype* subtype,
-                             DataObjectType* type) const {
+  void AddDefaultTemplate(const String& name, std::span<const NamedValue> given, const Subtype* subtype,
+                          DataObjectType* type) const {
     const char* method = type ? "GraphicFeatureLayer::AddDefaultTemplateForUVROrTableWithSubtype"
                               : "GraphicFeatureLayer::AddDefaultTemplateForSimpleRendererOrTable";
     String target = "Layer: " + m_layer.name;
@@ -167,11 +163,8 @@ class TemplateMaker {
       target = Format("Type with ID: %s (and UVRValue: %s) in %s", type->typeId.AsText(), ClassText(given), target);
       LogStep(method, "Adding a new Template to %s.", target);
     }
-    EditTemplate made{.name = name};
-    RETURN_IF_FAILED(MakePrototype(given, subtype, made.values.Out()));
-    RETURN_IF_FAILED(AddTemplate(made, type));
+    AddTemplate({.name = name, .values = MakePrototype(given, subtype)}, type);
     LogStep(method, "Added Template: %s to %s.", name, target);
-    return S_OK;
   }
 
   // Null when its values name no type.
@@ -207,33 +200,29 @@ class TemplateMaker {
     }
   }
 
-  HRESULT ClearBasicDefaults(IPropertySet* prototype) const {
+  void ClearBasicDefaults(IPropertySet* prototype) const {
     for (const PropertyInfo& field : m_layer.fields.propertyInfos) {
       const Variant* value = prototype->Find(field.name);
       if (field.nullable || !value || field.name == m_layer.types.typeIdPropName) continue;
-      if (IsBasicDefault(field, *value)) RETURN_IF_FAILED(prototype->SetProperty(field.name, Variant::Null()));
+      if (IsBasicDefault(field, *value)) ThrowIfFailed(prototype->SetProperty(field.name, Variant::Null()));
     }
-    return S_OK;
   }
 
-  HRESULT AddExistingTemplate(EditTemplate ofMap) {
+  void AddExistingTemplate(EditTemplate ofMap) {
     const ComPtr<IPropertySet> given = ofMap.values;
     const Variant* code = FindValue(m_layer.fields, given, m_layer.fields.subtypeFieldName);
     const Subtype* subtype = SubtypeOf(code);
     LogCompletion(ofMap, code);
-    RETURN_IF_FAILED(
-        MakePrototype(given ? given->Items() : std::span<const NamedValue>(), subtype, ofMap.values.Out()));
+    ofMap.values = MakePrototype(given ? given->Items() : std::span<const NamedValue>(), subtype);
     DataObjectType* type = KeepsLayerTemplates() ? nullptr : TypeOf(ofMap.values);
     if (!type && !KeepsLayerTemplates()) {
       LogStep(kOfMap, "Template: %s of Layer: %s did not match with any Type, hence being ignored.", ofMap.name,
               m_layer.name);
-      return S_OK;
+      return;
     }
-    if (m_layer.settings.setDefaultsToNullForNotNullFieldsInTemplates)
-      RETURN_IF_FAILED(ClearBasicDefaults(ofMap.values));
-    RETURN_IF_FAILED(AddTemplate(ofMap, type));
+    if (m_layer.settings.setDefaultsToNullForNotNullFieldsInTemplates) ClearBasicDefaults(ofMap.values);
+    AddTemplate(ofMap, type);
     LogPlacement(ofMap.name, type);
-    return S_OK;
   }
 
   void LogPlacement(const String& name, const DataObjectType* type) const {
@@ -246,17 +235,17 @@ class TemplateMaker {
   }
 
   // What a class of the renderer says of the published fields.
-  HRESULT ValuesOfClass(const Renderer& renderer, const String& uniqueValue, std::vector<NamedValue>* values) const {
+  std::vector<NamedValue> ValuesOfClass(const Renderer& renderer, const String& uniqueValue) const {
     const std::vector<String> parts = SplitUniqueValue(renderer, uniqueValue);
     if (parts.size() != renderer.fields.size()) {
-      return Refuse(E_FAIL, Format("The renderer's value '%s' has not one part for each field.", uniqueValue));
+      Fail(E_FAIL, Format("The renderer's value '%s' has not one part for each field.", uniqueValue));
     }
+    std::vector<NamedValue> values;
     for (size_t i = 0; i < parts.size(); ++i) {
       const PropertyInfo* field = FindPropertyInfo(m_layer, renderer.fields[i]);
-      if (!field) continue;
-      RETURN_IF_FAILED(ParseUniqueValue(parts[i], field->type, &values->emplace_back(NamedValue{field->name}).value));
+      if (field) values.push_back({field->name, ParseUniqueValue(parts[i], field->type)});
     }
-    return S_OK;
+    return values;
   }
 
   // A field that prototypes do not show contradicts nothing.
@@ -271,48 +260,47 @@ class TemplateMaker {
     });
   }
 
-  HRESULT EnsureTemplateOfClass(const Renderer& renderer, const String& uniqueValue) {
-    Variant typeId;
-    // Such a class was told of when the types were made.
-    if (Failed(GetTypeIdOfUniqueValue(m_layer, uniqueValue, &typeId))) return S_OK;
-    DataObjectType* type = FindType(m_layer, typeId);
-    if (!type) return S_OK;
-    std::vector<NamedValue> values;
-    RETURN_IF_FAILED(ValuesOfClass(renderer, uniqueValue, &values));
-    if (std::ranges::any_of(type->templates, [&](const TemplateInfo& own) { return Reproduces(own, values); })) {
-      return S_OK;
+  // Null for a class whose value names no type, which was told of when the types were made.
+  DataObjectType* TypeOfClass(const String& uniqueValue) {
+    try {
+      return FindType(m_layer, GetTypeIdOfUniqueValue(m_layer, uniqueValue));
+    } catch (const HResultError&) {
+      return nullptr;
     }
+  }
+
+  void EnsureTemplateOfClass(const Renderer& renderer, const String& uniqueValue) {
+    DataObjectType* type = TypeOfClass(uniqueValue);
+    if (!type) return;
+    const std::vector<NamedValue> values = ValuesOfClass(renderer, uniqueValue);
+    if (std::ranges::any_of(type->templates, [&](const TemplateInfo& own) { return Reproduces(own, values); })) return;
     const bool bySubtype = m_layer.types.typesFromSubtypeField;
-    return AddDefaultTemplate(bySubtype && renderer.fields.size() == 1 ? type->name : uniqueValue, values,
-                              bySubtype ? SubtypeOf(&typeId) : nullptr, type);
+    AddDefaultTemplate(bySubtype && renderer.fields.size() == 1 ? type->name : uniqueValue, values,
+                       bySubtype ? SubtypeOf(&type->typeId) : nullptr, type);
   }
 
   GraphicFeatureLayer& m_layer;
   TableInfoPtr m_info;
 };
 
-HRESULT SynthesizeFeatureLayer(const GraphicFeatureLayer& layer, IMapLayer** featureLayer) {
+ComPtr<IMapLayer> SynthesizeFeatureLayer(const GraphicFeatureLayer& layer) {
   ComPtr<IUnknown> copy;
-  RETURN_IF_FAILED(CloneOrShare(layer.source.mapLayer, copy.Out()));
+  ThrowIfFailed(CloneOrShare(layer.source.mapLayer, copy.Out()));
   const auto drawn = query<IFeatureLayer>(copy);
-  if (!drawn) return E_POINTER;
-  std::vector<EditTemplate> templates;
-  RETURN_IF_FAILED(layer.source.mapLayer->GetTemplates(&templates));
+  if (!drawn) Fail(E_POINTER);
+  std::vector<EditTemplate> templates = layer.source.mapLayer->GetTemplates();
   std::erase_if(templates, [](const EditTemplate& of) { return !of.values; });
-  for (EditTemplate& of : templates) {
-    const ComPtr<IPropertySet> given = of.values;
-    RETURN_IF_FAILED(FixPrototypeProps(layer.fields, given, of.values.Out()));
-  }
-  RETURN_IF_FAILED(drawn->PutTemplates(std::move(templates)));
-  return query<IMapLayer>(copy).CopyTo(featureLayer);
+  for (EditTemplate& of : templates) of.values = FixPrototypeProps(layer.fields, of.values);
+  ThrowIfFailed(drawn->PutTemplates(std::move(templates)));
+  return query<IMapLayer>(copy);
 }
 
 }  // namespace
 
-HRESULT AddLayerTableTemplate(GraphicFeatureLayer& layer) {
-  if (!layer.types.typesAndTemplatesNeeded) return S_OK;
+void AddLayerTableTemplate(GraphicFeatureLayer& layer) {
+  if (!layer.types.typesAndTemplatesNeeded) return;
   constexpr struct {
-    HRESULT (TemplateMaker::*run)();
+    void (TemplateMaker::*run)();
     const char *done, *failed;
   } kSteps[] = {
       {&TemplateMaker::AddLayerExtensionTemplates, "Added Templates available in the Extension of Layer: %s.",
@@ -322,24 +310,26 @@ HRESULT AddLayerTableTemplate(GraphicFeatureLayer& layer) {
   };
   TemplateMaker maker(layer);
   for (const auto& step : kSteps) {
-    const HRESULT result = (maker.*step.run)();
+    const HRESULT result = Guarded([&] { (maker.*step.run)(); });
     LogStep(kMethod, Failed(result) ? step.failed : step.done, layer.name);
-    if (Failed(result) && !layer.settings.isUsedForPackaging) return result;
+    if (!layer.settings.isUsedForPackaging) ThrowIfFailed(result);
   }
-  return S_OK;
 }
 
-HRESULT GetFeatureLayer(GraphicFeatureLayer& layer, IMapLayer** featureLayer) {
+ComPtr<IMapLayer> GetFeatureLayer(GraphicFeatureLayer& layer) {
   constexpr char kGetter[] = "GraphicFeatureLayer::get_FeatureLayer";
   if (layer.source.featureLayer) {
     LogTrace(kGetter, "GraphicFeatureLayer: %s has a FeatureLayer.", layer.name);
-  } else if (const HRESULT made = SynthesizeFeatureLayer(layer, layer.source.featureLayer.Out()); Failed(made)) {
-    LogStep(kGetter, "Error while synthesizing FeatureLayer for %s.", layer.name);
-    return made;
-  } else {
-    LogTrace(kGetter, "FeatureLayer for %s was synthesized successfully.", layer.name);
+    return layer.source.featureLayer;
   }
-  return layer.source.featureLayer.CopyTo(featureLayer);
+  try {
+    layer.source.featureLayer = SynthesizeFeatureLayer(layer);
+  } catch (const HResultError&) {
+    LogStep(kGetter, "Error while synthesizing FeatureLayer for %s.", layer.name);
+    throw;
+  }
+  LogTrace(kGetter, "FeatureLayer for %s was synthesized successfully.", layer.name);
+  return layer.source.featureLayer;
 }
 
 }  // namespace orvane

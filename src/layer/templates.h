@@ -5,9 +5,9 @@
 namespace orvane {
 
 // After the types: takes over the map's templates, then gives a default one to each place that has none.
-HRESULT AddLayerTableTemplate(GraphicFeatureLayer& layer);
+void AddLayerTableTemplate(GraphicFeatureLayer& layer);
 
 // A free copy of the map's layer whose templates hold published values only; made at the first call.
-HRESULT GetFeatureLayer(GraphicFeatureLayer& layer, IMapLayer** featureLayer);
+ComPtr<IMapLayer> GetFeatureLayer(GraphicFeatureLayer& layer);
 
 }  // namespace orvane

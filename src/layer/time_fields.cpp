@@ -1,5 +1,6 @@
 #include "layer/time_fields.h"
 
+#include "map/map_layer.h"
 #include "module/log.h"
 
 namespace orvane {
@@ -15,34 +16,31 @@ TimeTransformer CreateTransformer(std::span<const int> columns, ITimeReference* 
 
 }  // namespace
 
-HRESULT InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService) {
+void InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService) {
   LayerTimeInfo& time = layer.time;
   IMapServer* map = layer.source.mapServer;
   time.isTimeReferenceUnknown = map->DatesInUnknownTimeZone();
-  RETURN_IF_FAILED(map->GetTimeReference(layer.id, time.dateFieldsTimeReference.Out()));
+  time.dateFieldsTimeReference = map->GetTimeReference(layer.id);
   if (!time.dateFieldsTimeReference) time.dateFieldsTimeReference = ofService;
   if (!time.isTimeReferenceUnknown) {
-    RETURN_IF_FAILED(map->GetPreferredTimeReference(layer.id, time.preferredTimeReference.Out()));
+    ThrowIfFailed(map->GetPreferredTimeReference(layer.id, time.preferredTimeReference.Out()));
   }
 
-  const auto ofMap = query<IMapTableTimeInfo>(layer.source.mapLayer);
-  if (!ofMap) return E_POINTER;
-  RETURN_IF_FAILED(ofMap->get_SupportsTime(&time.supportsTime));
-  RETURN_IF_FAILED(ofMap->get_StartTimeFieldName(&time.startTimeFieldName));
-  RETURN_IF_FAILED(ofMap->get_EndTimeFieldName(&time.endTimeFieldName));
-  RETURN_IF_FAILED(ofMap->get_TrackIDFieldName(&time.trackIdFieldName));
-  RETURN_IF_FAILED(ofMap->get_TimeReference(time.timeReference.Out()));
-  RETURN_IF_FAILED(ofMap->get_TimeInterval(&time.timeInterval));
-  RETURN_IF_FAILED(ofMap->get_TimeIntervalUnits(&time.timeIntervalUnits));
-  RETURN_IF_FAILED(ofMap->get_TimeValueFormat(&time.timeValueFormat));
+  const LayerTime& ofMap = layer.source.mapLayer->Definition().time;
+  time.supportsTime = !ofMap.start.empty();
+  time.startTimeFieldName = ofMap.start;
+  time.endTimeFieldName = ofMap.end;
+  time.trackIdFieldName = ofMap.track;
+  time.timeReference = TimeReferenceOf(ofMap.timeZone);
+  time.timeInterval = ofMap.interval;
+  time.timeIntervalUnits = ofMap.units;
 
   // The time extent is read late, so a misspelt name would else show only in some later request.
   const TableInfoPtr info = layer.source.table->Info();
   for (const String& field : {time.startTimeFieldName, time.endTimeFieldName}) {
     if (field.empty() || info->fields.Find(field) >= 0) continue;
-    return Refuse(E_NO_SUCH_FIELD, Format("%s has no time field %s.", layer.DataSourceTypeAndName(), field));
+    Fail(E_NO_SUCH_FIELD, Format("%s has no time field %s.", layer.DataSourceTypeAndName(), field));
   }
-  return S_OK;
 }
 
 void InitializeDateFields(GraphicFeatureLayer& layer) {

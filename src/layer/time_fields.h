@@ -7,7 +7,7 @@
 namespace orvane {
 
 // The map's time settings and zones; `ofService` counts where the map names no zone for the layer.
-HRESULT InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService);
+void InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService);
 // After the fields, the time settings and editor tracking.
 void InitializeDateFields(GraphicFeatureLayer& layer);
 

@@ -53,7 +53,7 @@ bool Decide(const GraphicFeatureLayer& layer, std::string_view property, const s
 
 }  // namespace
 
-HRESULT InitVersionAndChangeTrackingInfo(GraphicFeatureLayer& layer) {
+void InitVersionAndChangeTrackingInfo(GraphicFeatureLayer& layer) {
   const TableInfoPtr info = layer.source.table->Info();
   LayerVersioning& facts = layer.versioning;
   facts.registrationType = info->registration;
@@ -67,11 +67,10 @@ HRESULT InitVersionAndChangeTrackingInfo(GraphicFeatureLayer& layer) {
       Decide(layer, "supportsApplyEditsWithGlobalIds", ObstacleToEditsWithGlobalIds(layer, *info));
 
   const auto version = facts.isDataVersioned ? query<IVersion>(layer.source.workspace) : nullptr;
-  if (!version) return S_OK;
+  if (!version) return;
   VersionInfo published;
-  RETURN_IF_FAILED(version->GetInfo(&published));
+  ThrowIfFailed(version->GetInfo(&published));
   facts.versionName = published.name;
-  return S_OK;
 }
 
 bool IsVersioned(const GraphicFeatureLayer& layer) { return kelvo::IsVersioned(RegistrationOf(layer.source.table)); }

@@ -6,7 +6,7 @@
 namespace orvane {
 
 // Fills `layer.versioning`; after the fields and the attachments.
-HRESULT InitVersionAndChangeTrackingInfo(GraphicFeatureLayer& layer);
+void InitVersionAndChangeTrackingInfo(GraphicFeatureLayer& layer);
 
 // These ask the catalogue each time, and are false where there is no such table.
 bool IsVersioned(const GraphicFeatureLayer& layer);

@@ -50,7 +50,7 @@ class EditingServerFunctions final : public ComObject<IEditingServerFunctions> {
     results->clear();
     return Guarded([&] {
       PolygonsToDivide chosen = what;
-      if (map) RETURN_IF_FAILED(map->GetSpatialReference(chosen.reference.Out()));
+      if (map) chosen.reference = map->GetSpatialReference();
       std::vector<Shape> polygons;
       ForEachRow(parcels, {.ids = chosen.objectIds},
                  [&](IRow* row) { polygons.push_back(ChosenPolygon(row, polygons.size(), chosen)); });
@@ -112,9 +112,7 @@ const ObjectMapRegistration kRegistration(kClasses);
 
 HRESULT EditInProcess(IParcelFabric* fabric, const Work<void(const parcels::Ledger&)>& work) noexcept {
   return Guarded([&] {
-    ComPtr<IWorkspace> workspace;
-    RETURN_IF_FAILED(fabric->GetWorkspace(workspace.Out()));
-    return AllOrNothing(workspace, [&] {
+    return AllOrNothing(fabric->GetWorkspace(), [&] {
       parcels::Edit(fabric, work);
       return S_OK;
     });

@@ -48,37 +48,37 @@ ComPtr<IJSONObject> GetJobStatus(const JobInfo& job) {
 
 }  // namespace
 
-HRESULT HandleREST_RootResource(Call& call) {
+void HandleREST_RootResource(Call& call) {
   const MethodTrace trace("ParcelFabricServer::HandleREST_RootResource");
   const auto root = MakeJSONObject();
   root->Put(c_name, "Parcel Fabric Server");
   root->Put(c_type, "Map Server Extension");
   root->Put("ParcelFabricLayers", call.server.HasFabric() ? 1 : 0);
-  return AnswerDocument(call.response, root);
+  AnswerDocument(call.response, root);
 }
 
-HRESULT HandleREST_ParcelFabricLayersResource(Call&) {
+void HandleREST_ParcelFabricLayersResource(Call&) {
   const MethodTrace trace("ParcelFabricServer::HandleREST_ParcelFabricLayersResource");
-  return S_OK;
 }
 
-HRESULT HandleREST_ParcelFabricLayerResource(Call&) {
+void HandleREST_ParcelFabricLayerResource(Call&) {
   const MethodTrace trace("ParcelFabricServer::HandleREST_ParcelFabricLayerResource");
-  return S_OK;
 }
 
-HRESULT HandleREST_JobResource(Call& call) {
+void HandleREST_JobResource(Call& call) {
   const MethodTrace trace("ParcelFabricServer::HandleREST_JobResource");
   JobInfo job;
-  if (const HRESULT found = GuardedOut(&job, [&] { return FindJob(call, trace.Method()); }); Failed(found)) {
+  try {
+    job = FindJob(call, trace.Method());
+  } catch (const HResultError&) {
     Ignore(ReportHResult(trace.Method(), E_FAIL,
                          ResourceId(call, "jobs").empty() ? "Missing job id." : "Error while obtaining job status."));
-    return found;
+    throw;
   }
   const ComPtr<IJSONObject> status = GetJobStatus(job);
   if (WillLog(kLogEverything)) trace.Log(RedactedText(status));
   status->Put(c_success, true);
-  return AnswerDocument(call.response, status);
+  AnswerDocument(call.response, status);
 }
 
 }  // namespace orvane::parcelfabric

@@ -5,11 +5,11 @@
 // The addresses of the parcel fabric server that are only read.
 namespace orvane::parcelfabric {
 
-HRESULT HandleREST_RootResource(Call& call);
+void HandleREST_RootResource(Call& call);
 // Both answer with nothing: the feature service describes the fabric's layer.
-HRESULT HandleREST_ParcelFabricLayersResource(Call& call);
-HRESULT HandleREST_ParcelFabricLayerResource(Call& call);
+void HandleREST_ParcelFabricLayersResource(Call& call);
+void HandleREST_ParcelFabricLayerResource(Call& call);
 // "success" says that the job was found; how it has fared stands in "status".
-HRESULT HandleREST_JobResource(Call& call);
+void HandleREST_JobResource(Call& call);
 
 }  // namespace orvane::parcelfabric

@@ -39,8 +39,7 @@ HRESULT AnswerFailure(HRESULT failure, RestResponse& response) {
 }
 
 void RequireTopologyEnabled(IParcelFabric* fabric) {
-  ComPtr<ITopology> topology;
-  ThrowIfFailed(fabric->GetTopology(topology.Out()));
+  const ComPtr<ITopology> topology = fabric->GetTopology();
   if (!topology) Fail(E_UNEXPECTED);
   if (!topology->IsEnabled()) Fail(E_TOPOLOGY_DISABLED);
 }
@@ -50,15 +49,15 @@ class Runner {
  public:
   explicit Runner(Call& call) : m_call(call), m_operation(OperationOf(call)), m_trace(HandlerName(call)) {}
 
-  HRESULT Run() {
+  void Run() {
     ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(
-        ReportHResult(m_trace.Method(), ParseJSON(m_call.request.input, input.Out()), "Invalid input JSON"));
-    RETURN_IF_FAILED(RequireFormat(m_call));
-    const HRESULT result = Guarded([&] { Perform(input); });
-    if (Failed(result)) return AnswerFailure(result, m_call.response);
+    ThrowIfFailed(ReportHResult(m_trace.Method(), ParseJSON(m_call.request.input, input.Out()), "Invalid input JSON"));
+    RequireFormat(m_call);
+    if (const HRESULT result = Guarded([&] { Perform(input); }); Failed(result)) {
+      return ThrowIfFailed(AnswerFailure(result, m_call.response));
+    }
     m_request.answer->Put(c_success, true);
-    return AnswerDocument(m_call.response, m_request.answer);
+    AnswerDocument(m_call.response, m_request.answer);
   }
 
  private:
@@ -153,12 +152,12 @@ class Runner {
 
 }  // namespace
 
-HRESULT RunOperation(Call& call) { return Runner(call).Run(); }
+void RunOperation(Call& call) { Runner(call).Run(); }
 
-HRESULT CheckCapabilities(Call& call) {
+void CheckCapabilities(Call& call) {
   const HRESULT judged = CheckCallRule(call.route.rule, call.server.Capabilities());
-  if (Succeeded(judged)) return S_OK;
-  return AnswerFailure(ReportHResult(HandlerName(call), judged, "CheckCapabilities failure"), call.response);
+  if (Succeeded(judged)) return;
+  Fail(AnswerFailure(ReportHResult(HandlerName(call), judged, "CheckCapabilities failure"), call.response));
 }
 
 }  // namespace orvane::parcelfabric

@@ -121,9 +121,9 @@ void HandleREST_QueryAttachments(ServiceCall& call) {
                                         .exceededTransferLimit = page.exceeded};
   JSONWriter writer;
   WriteQueryAttachmentsResult(layer, page.attachments, options, writer);
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
   ChargeRequest(service, "costUnitsPerRequestUnit_Attachment");
-  ThrowIfFailed(ApplyETag(RequestETag(call), call.response));
+  ApplyETag(RequestETag(call), call.response);
 }
 
 bool AttachmentsIgnoreMoment(const GraphicFeatureLayer& layer, Moment asked, std::string_view method) {

@@ -84,9 +84,9 @@ void HandleREST_GetEstimatesFromService(ServiceCall& call) {
     if (!layer) Fail(reporter.RefuseWithStatus(400, "Layer Id: '%d' does not exist for the service.", id));
     if (const auto estimates = Estimate(*layer, kMethod)) AddEstimates(id, *estimates, list);
   }
-  ThrowIfFailed(AnswerDocument(call.response, document));
+  AnswerDocument(call.response, document);
   ChargeRequest(service, kCostOfCount, list->Count());
-  ThrowIfFailed(ApplyETag(RequestETag(call), call.response));
+  ApplyETag(RequestETag(call), call.response);
 }
 
 }  // namespace orvane

@@ -100,9 +100,9 @@ int64_t FeatureResource::ReadId(const char* collection, const char* refusal) con
 }
 
 void FeatureResource::AnswerTagged(JSONWriter& writer) {
-  ThrowIfFailed(AnswerDocument(m_call.response, writer));
+  AnswerDocument(m_call.response, writer);
   ChargeRequest(m_service, m_facts.costKey);
-  ThrowIfFailed(ApplyETag(RequestETag(m_call), m_call.response));
+  ApplyETag(RequestETag(m_call), m_call.response);
 }
 
 void FeatureResource::AnswerFeature() {
@@ -209,7 +209,7 @@ void FeatureResource::AnswerContent(Attachment attachment) {
     writer.StartObject();
     writer.Write("Attachment", EncodeBase64(attachment.data));
     writer.EndObject();
-    return ThrowIfFailed(AnswerDocument(m_call.response, writer));
+    return AnswerDocument(m_call.response, writer);
   }
   if (attachment.contentType.empty()) attachment.contentType = ContentTypeOf("");
   if (attachment.data.size() > kLargestInlineAttachment) return AnswerThroughFile(attachment);

@@ -232,7 +232,7 @@ void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
 
   const ServerAndRestLogReporter reporter(call, method);
   RefuseAmf(call, reporter);
-  ThrowIfFailed(RequireFormat(call, {"json", "geojson", "pbf"}));
+  RequireFormat(call, {"json", "geojson", "pbf"});
   if (!isParsed) ParseQueryInput(call, reporter);
   ThrowIfFailed(read);
   const ResultFormat format = ResultFormatOf(call.request.format);

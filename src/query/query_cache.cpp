@@ -105,7 +105,7 @@ void QueryCache::Send(CachedAnswer answer) {
   RestResponse& response = m_call.response;
   response.properties = m_properties;
   AnswerBytes(response, std::move(answer.bytes), answer.contentType);
-  ThrowIfFailed(ApplyETag(RequestETag(m_call), answer.tag, response));
+  ApplyETag(RequestETag(m_call), answer.tag, response);
 }
 
 }  // namespace orvane

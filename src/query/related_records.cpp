@@ -107,7 +107,7 @@ ServiceData QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsR
 void HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryRelatedRecordsOperation");
   RefuseAmf(call, reporter);
-  ThrowIfFailed(RequireFormat(call));
+  RequireFormat(call);
   Parameters parameters;
   ThrowIfFailed(kRelatedRecordsParameters.Read(call.request.input, &parameters));
   const GraphicFeatureLayer& source = GetDataTable(call);
@@ -120,8 +120,8 @@ void HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
         call.server, {source.id, parameters.relationshipId, RelatedQueryOf(parameters), parameters.returnGeometry},
         options);
   });
-  ThrowIfFailed(AnswerDocument(call.response, std::move(result.embeddedData)));
-  ThrowIfFailed(ApplyETag(RequestETag(call), call.response));
+  AnswerDocument(call.response, std::move(result.embeddedData));
+  ApplyETag(RequestETag(call), call.response);
 }
 
 }  // namespace orvane

@@ -64,7 +64,7 @@ void AddDataElement(int32_t id, IDataset* dataset, const Fields& published, Desc
 void HandleREST_QueryDomainsOperation(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryDomainsOperation";
   const ServerAndRestLogReporter reporter(call, kMethod);
-  ThrowIfFailed(RequireFormat(call));
+  RequireFormat(call);
   const Layers layers = FindWantedLayers(call, reporter);
   if (IWorkspace* workspace = call.server.data.workspace) {
     const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Refreshing domains");
@@ -80,13 +80,13 @@ void HandleREST_QueryDomainsOperation(ServiceCall& call) {
       Fail(reporter.RefuseWithCause(Format("Domain serialization for layerId = %i failed.", layer->id)));
     }
   }
-  if (Failed(AnswerDocument(call.response, document))) Fail(reporter.RefuseWithCause("Failed to serialize domains."));
-  ThrowIfFailed(ApplyETag(RequestETag(call), call.response));
+  AnswerDocument(call.response, document);
+  ApplyETag(RequestETag(call), call.response);
 }
 
 void HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryContingentValuesOperation");
-  ThrowIfFailed(RequireFormat(call, {"json", "pbf"}));
+  RequireFormat(call, {"json", "pbf"});
   const Layers layers = FindWantedLayers(call, reporter);
   std::vector<LayerClass> classes;
   for (const GraphicFeatureLayer* layer : layers)
@@ -96,7 +96,7 @@ void HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
   if (!workspace) Fail(E_POINTER);
   Variant answer;
   ThrowIfFailed(workspace->QueryContingentValues(classes, ToLower(call.request.format), &answer));
-  if (answer.IsText()) return ThrowIfFailed(AnswerDocument(call.response, String(answer.Text())));
+  if (answer.IsText()) return AnswerDocument(call.response, String(answer.Text()));
   AnswerBytes(call.response, String(answer.Bytes()), kProtobufType);
 }
 
@@ -122,8 +122,8 @@ void HandleREST_QueryDataElements(ServiceCall& call) {
     }
     AddDataElement(id, layer->source.table, layer->fields.published, options, elements);
   }
-  ThrowIfFailed(AnswerDocument(call.response, document));
-  ThrowIfFailed(ApplyETag({}, call.response));
+  AnswerDocument(call.response, document);
+  ApplyETag({}, call.response);
 }
 
 }  // namespace orvane

@@ -99,11 +99,11 @@ class ServiceQuery {
     m_writer.EndArray();
     if (m_exceeded) m_writer.Write(gExceededTransferLimitName, true);
     m_writer.EndObject();
-    ThrowIfFailed(AnswerDocument(m_call.response, m_writer));
+    AnswerDocument(m_call.response, m_writer);
 
     m_service.Meter().objects = m_answeredLayers;
     m_service.Meter().cost = m_cost;
-    ThrowIfFailed(ApplyETag({}, m_call.response));
+    ApplyETag({}, m_call.response);
   }
 
  private:
@@ -195,7 +195,7 @@ constinit const ParameterTable<ServiceQueryParameters> kServiceQueryParameters =
 void HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
   RefuseAmf(call, reporter);
-  ThrowIfFailed(RequireFormat(call));
+  RequireFormat(call);
   Parameters parameters;
   ThrowIfFailed(kServiceQueryParameters.Read(call.request.input, &parameters));
   RefuseNativeSql(parameters.sqlFormat, reporter);

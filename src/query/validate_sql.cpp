@@ -36,7 +36,7 @@ constinit const ParameterTable<SqlParameters> kSqlParameters = TableOf<kKeys>;
 
 void HandleREST_ValidateSQLOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_ValidateSQLOperation");
-  ThrowIfFailed(RequireFormat(call));
+  RequireFormat(call);
   SqlParameters parameters;
   ThrowIfFailed(kSqlParameters.Read(call.request.input, &parameters));
   const Fields& published = GetDataTable(call).fields.published;
@@ -50,7 +50,7 @@ void HandleREST_ValidateSQLOperation(ServiceCall& call) {
   const auto document = MakeJSONObject();
   document->Put("isValidSQL", Succeeded(parsed));
   if (Failed(parsed)) AddValidationError(error, document);
-  ThrowIfFailed(AnswerDocument(call.response, document));
+  AnswerDocument(call.response, document);
 }
 
 }  // namespace orvane

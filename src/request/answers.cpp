@@ -6,29 +6,26 @@
 
 namespace orvane {
 
-HRESULT RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats) {
+void RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats) {
   for (const std::string_view format : formats) {
-    if (EqualNoCase(call.request.format, format)) return S_OK;
+    if (EqualNoCase(call.request.format, format)) return;
   }
   const String offered = Join(std::vector<String>(formats.begin(), formats.end()), ", ");
-  return AnswerError(call.response, RestErrorKind::InvalidArgs, {},
-                     {.details = {Format("The parameter f must be one of: %s.", offered)}});
+  Fail(AnswerError(call.response, RestErrorKind::InvalidArgs, {},
+                   {.details = {Format("The parameter f must be one of: %s.", offered)}}));
 }
 
-HRESULT AnswerDocument(RestResponse& response, IJSONObject* document) {
+void AnswerDocument(RestResponse& response, IJSONObject* document) {
   String text;
-  RETURN_IF_FAILED(document->ToText(&text));
-  return AnswerDocument(response, std::move(text));
+  ThrowIfFailed(document->ToText(&text));
+  AnswerDocument(response, std::move(text));
 }
 
-HRESULT AnswerDocument(RestResponse& response, String json) {
-  AnswerBytes(response, std::move(json), kDocumentType);
-  return S_OK;
-}
+void AnswerDocument(RestResponse& response, String json) { AnswerBytes(response, std::move(json), kDocumentType); }
 
-HRESULT AnswerDocument(RestResponse& response, JSONWriter& writer) {
-  RETURN_IF_FAILED(writer.Finish());
-  return AnswerDocument(response, writer.TakeText());
+void AnswerDocument(RestResponse& response, JSONWriter& writer) {
+  ThrowIfFailed(writer.Finish());
+  AnswerDocument(response, writer.TakeText());
 }
 
 String RequestETag(const RestCall& call) {
@@ -37,15 +34,15 @@ String RequestETag(const RestCall& call) {
 
 String ComputeResponseETag(std::string_view body) { return Sha256Hex(body); }
 
-HRESULT ApplyETag(std::string_view requestTag, RestResponse& response) {
-  return ApplyETag(requestTag, ComputeResponseETag(response.body.Bytes()), response);
+void ApplyETag(std::string_view requestTag, RestResponse& response) {
+  ApplyETag(requestTag, ComputeResponseETag(response.body.Bytes()), response);
 }
 
-HRESULT ApplyETag(std::string_view requestTag, std::string_view tag, RestResponse& response) {
-  RETURN_IF_FAILED(response.Properties()->Add(kRestEntityTag, tag));
-  if (!EqualNoCase(tag, requestTag)) return S_OK;
+void ApplyETag(std::string_view requestTag, std::string_view tag, RestResponse& response) {
+  response.Properties()->Put(kRestEntityTag, tag);
+  if (!EqualNoCase(tag, requestTag)) return;
   response.body = Variant();
-  return response.Properties()->Add(kRestNotModified, true);
+  response.Properties()->Put(kRestNotModified, true);
 }
 
 }  // namespace orvane

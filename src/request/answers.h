@@ -16,21 +16,21 @@ namespace orvane {
 // What this service calls its JSON answers.
 inline constexpr char kDocumentType[] = "text/plain";
 
-// S_OK when the request's format is one of these, in any case; else "invalid arguments" is answered.
-HRESULT RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats = {"json"});
+// Unless the request's format is one of these, in any case, "invalid arguments" is answered.
+void RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats = {"json"});
 
-HRESULT AnswerDocument(RestResponse& response, IJSONObject* document);
-HRESULT AnswerDocument(RestResponse& response, String json);
+void AnswerDocument(RestResponse& response, IJSONObject* document);
+void AnswerDocument(RestResponse& response, String json);
 // Finishes the writer and takes its text. When the writer has failed, nothing is answered.
-HRESULT AnswerDocument(RestResponse& response, JSONWriter& writer);
+void AnswerDocument(RestResponse& response, JSONWriter& writer);
 
 // The tag of the answer that the client has already; empty without one.
 String RequestETag(const RestCall& call);
 // 64 lower-case digits.
 String ComputeResponseETag(std::string_view body);
 // Tags a finished answer. When that is `requestTag`, the answer becomes "not modified" and loses its body.
-HRESULT ApplyETag(std::string_view requestTag, RestResponse& response);
+void ApplyETag(std::string_view requestTag, RestResponse& response);
 // The same where the answer's tag is known already.
-HRESULT ApplyETag(std::string_view requestTag, std::string_view tag, RestResponse& response);
+void ApplyETag(std::string_view requestTag, std::string_view tag, RestResponse& response);
 
 }  // namespace orvane

@@ -42,7 +42,7 @@ void AnswerWithJob(RestCall& call, std::string_view method, int32_t logCode, boo
   LogMessage(kLogSummary, method, logCode, "JobID: %s. jobURL: %s", job.id, job.statusUrl);
   const auto answer = MakeJSONObject();
   answer->Put(c_statusUrl, job.statusUrl);
-  ThrowIfFailed(AnswerDocument(call.response, answer));
+  AnswerDocument(call.response, answer);
 }
 
 JobInfo FindJob(RestCall& call, std::string_view method, const Work<void(std::string_view operation)>& judgeCaller) {

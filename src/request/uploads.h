@@ -38,9 +38,4 @@ void UnpackUploadedZip(const path& archive, const TempFolder& folder);
 // The first entry with ".gdb" in its name.
 std::optional<path> FindGdbFolder(const path& folder);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT FetchUpload(std::string_view id, UploadedItemData* item) {
-  return GuardedOut(item, [&] { return FetchUpload(id); });
-}
-
 }  // namespace orvane

@@ -163,7 +163,7 @@ void HandleREST_JobResource(ServiceCall& call) {
   constexpr char kMethod[] = "AsyncHelper::GetJobStatus";
   const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "");
   const JobInfo job = FindJob(call, kMethod, [&](std::string_view operation) { AuthorizePoll(call, operation); });
-  ThrowIfFailed(AnswerDocument(call.response, JobStatusDocument(job, NowMoment())));
+  AnswerDocument(call.response, JobStatusDocument(job, NowMoment()));
 }
 
 }  // namespace orvane

@@ -52,8 +52,8 @@ ComPtr<IJSONObject> DescribeLayers(const GraphicOrvane& service, std::string_vie
 }
 
 void AnswerTagged(RestResponse& response, IJSONObject* document) {
-  ThrowIfFailed(AnswerDocument(response, document));
-  ThrowIfFailed(ApplyETag({}, response));
+  AnswerDocument(response, document);
+  ApplyETag({}, response);
 }
 
 void AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) {
@@ -93,8 +93,8 @@ void HandleREST_LayersResource(ServiceCall& call) {
   SetOperationCategory(call, c_layers);
   Parameters parameters;
   ThrowIfFailed(kLayersResourceParameters.Read(call.request.input, &parameters));
-  ThrowIfFailed(AnswerDocument(call.response, DescribeLayers(call.server, call.request.capabilities, parameters)));
-  if (call.request.input.data()) ThrowIfFailed(ApplyETag({}, call.response));
+  AnswerDocument(call.response, DescribeLayers(call.server, call.request.capabilities, parameters));
+  if (call.request.input.data()) ApplyETag({}, call.response);
 }
 
 void HandleREST_LayerResource(ServiceCall& call) {

@@ -22,7 +22,7 @@ void BufferGeometry(const PlaceCriteria& criteria, ISpatialReference* fallback, 
 
 // Only published fields: a condition on a hidden one would give its values away, answer by answer.
 void ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
-  ThrowIfFailed(ReadClientCondition(filter.where, layer.fields.published, CurrentCaller().user, &filter.where));
+  filter.where = ReadClientCondition(filter.where, layer.fields.published, CurrentCaller().user);
 }
 
 QueryFilter FilterWithCriteria(const RowCriteria& criteria, const GraphicFeatureLayer& layer,

@@ -81,8 +81,7 @@ void AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descriptio
 
 ComPtr<IJSONObject> Describe(const GraphicOrvane& service, const RootRequest& request) {
   ComPtr<IJSONObject> description = MakeJSONObject();
-  ThrowIfFailed(
-      QueryJSON(*service.info, {request.capabilities, request.relationships, request.cimVersion}, description));
+  QueryJSON(*service.info, {request.capabilities, request.relationships, request.cimVersion}, description);
   AddDurableUrlSupport(service, description);
   if (request.updates) AddChangeTrackingInfo(service, description);
   description->Put("supportsUseEstimateForExceedsLimit", service.settings.useEstimateForExceedsLimit);
@@ -169,8 +168,8 @@ void HandleREST_RootResource(ServiceCall& call) {
   const RootRequest request = ReadRequest(call);
   ComPtr<IJSONObject> document = Describe(call.server, request);
   if (Member<bool>(call.request.properties, "aggregate") != false) document = Bundle(call.server, request, document);
-  ThrowIfFailed(AnswerDocument(call.response, document));
-  ThrowIfFailed(ApplyETag({}, call.response));
+  AnswerDocument(call.response, document);
+  ApplyETag({}, call.response);
 }
 
 }  // namespace orvane

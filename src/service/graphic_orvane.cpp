@@ -27,9 +27,11 @@ OutputRules OutputRulesOf(const GraphicOrvane& service) {
   return [&service](int32_t layerId, const Field& field, RowHook* hook) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(layerId);
     if (!layer) return S_FALSE;
-    ComPtr<ITimeReference> utc;
-    RETURN_IF_FAILED(CreateTimeReference("UTC", utc.Out()));
-    return GuardedOut(hook, [&] { return MakeOutputHook(*layer, {field}, utc); });
+    return GuardedOut(hook, [&] {
+      ComPtr<ITimeReference> utc;
+      ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
+      return MakeOutputHook(*layer, {field}, utc);
+    });
   };
 }
 
@@ -236,9 +238,7 @@ void GraphicOrvane::CheckStructure() {
 
 int32_t GetMaxRecordCount(const GraphicOrvane& service) {
   if (!service.map.server) Fail(E_POINTER);
-  int32_t count = 0;
-  ThrowIfFailed(service.map.server->GetMaxRecordCount(0, 0, true, &count));
-  return count;
+  return service.map.server->GetMaxRecordCount();
 }
 
 bool IsResponseCachingEnabledForLayer(const GraphicOrvane& service, int32_t id) {

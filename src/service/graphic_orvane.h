@@ -160,9 +160,4 @@ bool IsNonVersionedWithoutChangeTracking(const GraphicOrvane& service);
 // Whether its dates go out as they are stored, so that a client must say that it knows this.
 bool HasDateFieldsWithUnknownTimeReference(const GraphicFeatureLayer& layer);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT GetMaxRecordCount(const GraphicOrvane& service, int32_t* count) {
-  return GuardedOut(count, [&] { return GetMaxRecordCount(service); });
-}
-
 }  // namespace orvane

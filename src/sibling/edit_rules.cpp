@@ -23,9 +23,8 @@ void RefuseOthersRows(const GraphicFeatureLayer& layer, ICursor* rows) {
 }
 
 void RefuseEditsInLayer(const GraphicFeatureLayer& layer, IEditedDataset* edits) {
-  RowAccess update, remove;
-  ThrowIfFailed(GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Update, &update));
-  ThrowIfFailed(GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Delete, &remove));
+  const RowAccess update = GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Update);
+  const RowAccess remove = GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Delete);
   ComPtr<ICursor> updated, current, deleted;
   if (!update.ownership.empty()) ThrowIfFailed(edits->GetUpdated(updated.Out(), current.Out()));
   if (!remove.ownership.empty()) ThrowIfFailed(edits->GetDeleted(deleted.Out()));

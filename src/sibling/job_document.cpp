@@ -40,7 +40,7 @@ void AnswerJobDocument(SiblingCall& call, std::string_view tools) {
     WriteError(outcome, Format("%s service error (%s).", tools, job.error), writer);
   writer.EndObject();
   log.Trace("End Job Resource");
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 }  // namespace orvane

@@ -38,7 +38,7 @@ HRESULT SiblingOperation::ReportKey(HRESULT failure, std::string_view key) const
 }
 
 ComPtr<IJSONObject> SiblingOperation::ParseInput(const char* failure) const {
-  ThrowIfFailed(RequireFormat(call));
+  RequireFormat(call);
   ComPtr<IJSONObject> input;
   Check(ParseJSON(call.request.input, input.Out()), failure);
   return input;

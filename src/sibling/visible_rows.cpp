@@ -25,13 +25,7 @@ RowHook MakeHook(const GraphicOrvane* service, const LayerView& view) {
 
 // Adds the datum transformation that the map chooses.
 void ChooseTransformation(IMapServer* server, ITable* table, ComPtr<ISpatialReference>* to) {
-  ComPtr<IMap> map;
-  ComPtr<ISpatialReference> from;
-  std::vector<ComPtr<IGeoTransformation>> ofMap;
-  ThrowIfFailed(server->GetMap(map.Out()));
-  ThrowIfFailed(map->GetTransformations(&ofMap));
-  ThrowIfFailed(table->GetSpatialReference(from.Out()));
-  ThrowIfFailed(AddTransformation(ofMap, from, nullptr, to));
+  ThrowIfFailed(AddTransformation(server->GetMap()->Transformations(), table->GetSpatialReference(), nullptr, to));
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ void WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, 
     writer.EndArray();
   }
   writer.EndObject();
-  ThrowIfFailed(AnswerDocument(response, writer));
+  AnswerDocument(response, writer);
 }
 
 }  // namespace orvane

@@ -85,7 +85,7 @@ void HandleREST_ReplicasResource(ServiceCall& call) {
                                         parameters.returnLastSyncDate, parameters.replicaVersion, list.Out()));
   String text;
   ThrowIfFailed(list->ToText(&text));
-  ThrowIfFailed(AnswerDocument(call.response, std::move(text)));
+  AnswerDocument(call.response, std::move(text));
 }
 
 void HandleREST_ReplicaResource(ServiceCall& call) {
@@ -96,7 +96,7 @@ void HandleREST_ReplicaResource(ServiceCall& call) {
   ComPtr<IJSONObject> description;
   AnswerFailure(reporter,
                 GuardedOut(&description, [&] { return DescribeReplica(call.server, ResourceId(call, "replicas")); }));
-  ThrowIfFailed(AnswerDocument(call.response, description));
+  AnswerDocument(call.response, description);
 }
 
 void HandleREST_UnregisterReplicaOperation(ServiceCall& call) {
@@ -112,7 +112,7 @@ void HandleREST_UnregisterReplicaOperation(ServiceCall& call) {
                                             service.settings.ignoreServiceDomainForReferenceReplicaValidation));
   const auto answer = MakeJSONObject();
   answer->Put(c_success, true);
-  ThrowIfFailed(AnswerDocument(call.response, answer));
+  AnswerDocument(call.response, answer);
 }
 
 }  // namespace orvane

@@ -24,7 +24,7 @@ struct TemplateRequest {
                                    {.details = {"Prepare the file with a plan that says \"sharedTemplates\": true."}}));
     }
     ThrowIfFailed(opened);
-    ThrowIfFailed(RequireFormat(call, formats));
+    RequireFormat(call, formats);
   }
 
   TemplateRequest(ServiceCall& call, std::string_view method, const ParameterTable<ShareTemplatesRestParameters>& keys,
@@ -120,7 +120,7 @@ void HandleREST_SharedTemplatesDeleteOperation(ServiceCall& call) {
     globalIds.push_back(*globalId);
   }
   DeleteEditingTemplates(request.manager, globalIds);
-  ThrowIfFailed(AnswerDocument(call.response, R"({"success":true})"));
+  AnswerDocument(call.response, R"({"success":true})");
 }
 
 }  // namespace orvane

@@ -100,7 +100,7 @@ void AnswerJSON(std::span<const ShownTemplate> templates, ISpatialReference* ref
   for (const ShownTemplate& shown : templates) WriteJSON(shown, writer);
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(AnswerDocument(response, writer));
+  AnswerDocument(response, writer);
 }
 
 void AnswerPbf(std::span<const ShownTemplate> templates, ISpatialReference* reference, RestResponse& response) {
@@ -138,7 +138,7 @@ void AnswerTemplateFields(const SharedTemplateManager& manager, RestResponse& re
   answer->Put("templateFields", fields);
   AddTexts(answer, "supportedPbfTemplateFeatureEncodings", {"kelvoDefault", "kelvoCompressedShapeBuffer"});
   answer->Put("supportedTrueCurveFormats", "JSON,PBF");
-  ThrowIfFailed(AnswerDocument(response, answer));
+  AnswerDocument(response, answer);
 }
 
 void AnswerTemplates(const SharedTemplateManager& manager, std::span<const SharedTemplate> templates,
@@ -159,7 +159,7 @@ void WriteTemplateResults(std::span<const SharedTemplate> templates, RestRespons
     writer.EndObject();
   }
   writer.EndArray();
-  ThrowIfFailed(AnswerDocument(response, writer));
+  AnswerDocument(response, writer);
 }
 
 }  // namespace orvane

@@ -62,7 +62,7 @@ void Operation::Edit(bool returnEdits, const Work<void(IJSONObject* answer)>& wo
   log.Trace("Returned moment: %f", static_cast<double>(moment));
   answer->Put(c_moment, moment);
   log.Trace("End %s", name);
-  ThrowIfFailed(AnswerDocument(call.response, answer));
+  AnswerDocument(call.response, answer);
 }
 
 ComPtr<IValidation> Operation::GetValidation() const {

@@ -14,9 +14,8 @@ void PublishedClasses::Read(const SiblingServer& server, IValidation* validation
   for (const auto& [layerId, table] : server.Tables().ByLayerId()) {
     if (ErrorTypeOfTable(table->Name())) continue;
     const VisibleRows rows(server.Map(), layerId, reference);
-    RowAccess updatable;
     const LayerView& view = rows.View();
-    ThrowIfFailed(GetRowAccess(view.layer, CurrentCaller(), Access::Update, &updatable));
+    const RowAccess updatable = GetRowAccess(view.layer, CurrentCaller(), Access::Update);
     Add(view, Condition(updatable.ownership), rows.OutputReference());
   }
 }

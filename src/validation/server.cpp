@@ -20,7 +20,7 @@ void HandleREST_RootResource(Call& call) {
   root->Put(c_name, "Validation Server");
   root->Put(c_type, "Map Server Extension");
   root->Put(c_capabilities, capabilities);
-  ThrowIfFailed(AnswerDocument(call.response, root));
+  AnswerDocument(call.response, root);
 }
 
 void HandleREST_JobResource(Call& call) { AnswerJobDocument(call, "Validation Tools"); }

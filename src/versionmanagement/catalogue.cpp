@@ -142,7 +142,7 @@ void HandleREST_CreateOperation(Call& call) {
   WriteVersionInfo(c_versionInfo, info, writer);
   writer.EndObject();
   operation.End(";Version Name:%s;", info.name);
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_DeleteOperation(Call& call) {
@@ -180,7 +180,7 @@ void HandleREST_VersionInfosOperation(Call& call) {
   writer.EndArray();
   writer.EndObject();
   operation.End();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_AlterOperation(Call& call) {

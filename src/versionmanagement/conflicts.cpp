@@ -97,7 +97,7 @@ void HandleREST_ConflictsOperation(Call& call) {
   writer.EndArray();
   writer.EndObject();
   operation.End();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_InspectConflictsOperation(Call& call) {

@@ -88,7 +88,7 @@ class DifferenceWriter {
   void Answer(RestResponse& response) {
     if (m_hasList) m_writer.EndArray();
     m_writer.EndObject();
-    ThrowIfFailed(AnswerDocument(response, m_writer));
+    AnswerDocument(response, m_writer);
   }
 
  private:

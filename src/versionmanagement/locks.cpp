@@ -76,7 +76,7 @@ void AnswerLocks(const Operation& operation, const LockFilter& filter, Form form
   }
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(AnswerDocument(operation.call.response, writer));
+  AnswerDocument(operation.call.response, writer);
   operation.End();
 }
 

@@ -67,7 +67,7 @@ ComPtr<IVersion> Operation::GetVersions() const {
 void Operation::Answer(Members members) const {
   const auto answer = MakeJSONObject();
   for (const auto& [key, value] : members) answer->Put(key, value);
-  ThrowIfFailed(AnswerDocument(call.response, answer));
+  AnswerDocument(call.response, answer);
 }
 
 void VersionOperation::Open(const char* failure) {

@@ -58,7 +58,7 @@ void HandleREST_RootResource(Call& call) {
   writer.EndObject();
   writer.EndObject();
   operation.End();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_VersionsResource(Call& call) {
@@ -78,7 +78,7 @@ void HandleREST_VersionsResource(Call& call) {
   writer.EndArray();
   writer.EndObject();
   operation.End();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_VersionResource(Call& call) {
@@ -89,7 +89,7 @@ void HandleREST_VersionResource(Call& call) {
   operation.Check([&] { VersionResponse(operation.version, operation.info, operation.session, writer); },
                   "VersionResponse failure");
   operation.End();
-  ThrowIfFailed(AnswerDocument(call.response, writer));
+  AnswerDocument(call.response, writer);
 }
 
 void HandleREST_JobResource(Call& call) { AnswerJobDocument(call, "Version Management Tools"); }

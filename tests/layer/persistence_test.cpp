@@ -108,7 +108,7 @@ TEST_F(StoredLayer, EveryDocumentVersionReadsWhatItWrote) {
 
 TEST_F(StoredLayer, TheServicesFactsSurviveBothForms) {
   const auto info = Make<OrvaneInfo>();
-  ASSERT_OK(InitOrvaneInfo(*info, map));
+  InitOrvaneInfo(*info, map);
   info->layerIdentities = {{.id = 4, .name = "Roads"}};
   info->dataInGdb = info->hasArchivedData = info->enableZDefaults = true;
   info->zDefault = 2.5;

@@ -13,12 +13,12 @@ class RootDocument : public LayerTest {
   RootDocument() {
     Insert(db.Create(Class("wells").Points()), {{"shape", Point(3, 4)}});
     LoadMap(R"("copyright": "Town", "maxRecordCount": 50, "layers": [{"id": 0, "name": "w", "source": "wells"}])");
-    Must(InitOrvaneInfo(info, map));
+    InitOrvaneInfo(info, map);
   }
 
   ComPtr<IJSONObject> Document(std::string_view capabilities) {
     const ComPtr<IJSONObject> json = MakeJSONObject();
-    Must(QueryJSON(info, {capabilities, true}, json));
+    QueryJSON(info, {capabilities, true}, json);
     return json;
   }
   String Text(std::string_view capabilities) {

@@ -20,7 +20,7 @@ HRESULT LayerTest::Start(int32_t id, ComPtr<GraphicFeatureLayer>* layer) {
   map->PutOwnership(ownership);
   init.mapServer = map;
   init.mapLayer = ofMap;
-  return isTable ? InitByTable(**layer, init) : InitByLayer(**layer, init);
+  return Guarded([&] { isTable ? InitByTable(**layer, init) : InitByLayer(**layer, init); });
 }
 
 ComPtr<GraphicFeatureLayer> LayerTest::Started(int32_t id) {

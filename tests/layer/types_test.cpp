@@ -112,11 +112,7 @@ TEST_F(FeatureTypes, TemplatesOfTheMapAreCompletedCleanedAndPlaced) {
   ASSERT_THAT(Texts(types[1].templates), ElementsAre("Ring: kind=2 lanes=4"));
   EXPECT_EQ(types[1].templates[0].defaultTool, DrawingTool::Circle);
 
-  ComPtr<IMapLayer> copy;
-  std::vector<EditTemplate> ofCopy;
-  ASSERT_OK(GetFeatureLayer(*roads, copy.Out()));
-  ASSERT_OK(copy->GetTemplates(&ofCopy));
-  EXPECT_EQ(Listed(ofCopy.at(0).values), " kind=2");
+  EXPECT_EQ(Listed(GetFeatureLayer(*roads)->GetTemplates().at(0).values), " kind=2");
 }
 
 TEST_F(FeatureTypes, TypeIdsHaveTheTypeOfTheirField) {

@@ -28,7 +28,7 @@ inline ComPtr<GraphicFeatureLayer> PublishWells(const test::TestGeodatabase& dat
   ComPtr<IMapLayer> mapLayer;
   test::Must(map->GetLayer(0, mapLayer.Out()));
   auto layer = Make<GraphicFeatureLayer>();
-  test::Must(InitByLayer(*layer, {.mapServer = map, .mapLayer = mapLayer}));
+  InitByLayer(*layer, {.mapServer = map, .mapLayer = mapLayer});
   return layer;
 }
 

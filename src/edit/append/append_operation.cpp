@@ -247,7 +247,7 @@ void AppendOperation::WriteAppendSummary(std::optional<Moment> editMoment) const
     summary->Put(kLeftOutReason, m_leftOut.firstReason);
   }
   if (editMoment > 0) summary->Put("editMoment", *editMoment);
-  ThrowIfFailed(AnswerDocument(m_call.response, summary));
+  AnswerDocument(m_call.response, summary);
 }
 
 // What is wrong with a file only its sender can mend, so the reason goes along.

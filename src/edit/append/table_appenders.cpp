@@ -191,8 +191,7 @@ class CSVAppender final : public TableAppender {
 };
 
 ComPtr<ITable> OpenOnlyTable(IWorkspace* workspace) {
-  std::vector<ComPtr<IDataset>> datasets;
-  ThrowIfFailed(ListAllDatasets(workspace, &datasets));
+  std::vector<ComPtr<IDataset>> datasets = ListAllDatasets(workspace);
   std::erase_if(datasets, [](const ComPtr<IDataset>& dataset) {
     return dataset->Type() != DatasetType::Table && dataset->Type() != DatasetType::FeatureClass;
   });

@@ -84,11 +84,11 @@ class AttachmentRows {
   HRESULT Store(IJSONObject* file, int64_t id, const String& globalId, EditResult* result) const {
     const bool insert = id < 0;
     std::optional<String> uploaded;
-    HRESULT stored = FindUploadedFile(file, &uploaded);
+    HRESULT stored = Guarded([&] { uploaded = FindUploadedFile(file); });
     EditErrorKind kind = EditErrorKind::UploadNotAvailable;
     if (Succeeded(stored)) {
       kind = insert ? EditErrorKind::AttachmentNotAdded : EditErrorKind::AttachmentNotUpdated;
-      stored = StoreRow(file, uploaded, &id);
+      stored = GuardedOut(&id, [&] { return StoreRow(file, uploaded, id); });
     }
     *result = Failed(stored) ? FailedStore(kind, stored, -1, globalId) : EditResult::Success(id, globalId);
     return Failed(stored) ? LogFailure(stored, m_method) : S_OK;
@@ -106,23 +106,21 @@ class AttachmentRows {
   }
 
  private:
-  HRESULT FindUploadedFile(IJSONObject* file, std::optional<String>* path) const {
+  std::optional<String> FindUploadedFile(IJSONObject* file) const {
     const String id = Member<String>(file, "uploadId").value_or("");
-    if (id.empty()) return S_OK;
-    UploadedItemData item;
-    RETURN_IF_FAILED(FetchUpload(id, &item));
-    *path = item.localPath;
+    if (id.empty()) return std::nullopt;
+    const UploadedItemData item = FetchUpload(id);
     m_outcome.dataBytes += static_cast<int64_t>(item.size);
-    return S_OK;
+    return item.localPath;
   }
 
-  HRESULT StoreRow(IJSONObject* file, const std::optional<String>& uploaded, int64_t* id) const {
-    ComPtr<IRow> row;
-    RETURN_IF_FAILED(*id < 0 ? m_table->CreateRow(row.Out()) : m_table->GetRow(*id, row.Out()));
-    RETURN_IF_FAILED(m_attachments->FillRow(file, *id < 0, uploaded ? std::string_view("") : std::string_view(), row));
-    RETURN_IF_FAILED(uploaded ? m_attachments->StoreWithFile(row, *uploaded) : row->Store());
-    *id = row->Id();
-    return S_OK;
+  // Gives the row's id.
+  int64_t StoreRow(IJSONObject* file, const std::optional<String>& uploaded, int64_t id) const {
+    const ComPtr<IRow> row = id < 0 ? m_table->CreateRow() : m_table->GetRow(id);
+    if (!row) Fail(E_NO_SUCH_ROW);
+    ThrowIfFailed(m_attachments->FillRow(file, id < 0, uploaded ? std::string_view("") : std::string_view(), row));
+    ThrowIfFailed(uploaded ? m_attachments->StoreWithFile(row, *uploaded) : row->Store());
+    return row->Id();
   }
 
   const GraphicFeatureLayer& m_layer;

@@ -49,20 +49,20 @@ Reach FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view method
 }
 
 // Under the address of another feature a file does not exist. A parent of 0 or less names none.
-HRESULT CheckFile(IAttachments* attachments, int64_t id, int64_t parent) {
+void CheckFile(IAttachments* attachments, int64_t id, int64_t parent) {
   AttachmentQuery wanted;
   wanted.ids.Add(id);
   if (parent > 0) wanted.parents.Add(parent);
   bool isFound = false;
   if (!wanted.ids.IsEmpty()) {
-    RETURN_IF_FAILED(attachments->Find(wanted, [&](Attachment&) {
+    ThrowIfFailed(attachments->Find(wanted, [&](Attachment&) {
       isFound = true;
       return S_FALSE;
     }));
   }
-  if (isFound) return S_OK;
-  return Refuse(E_NO_SUCH_ROW, parent > 0 ? Format("The feature %d has no attachment %d.", parent, id)
-                                          : Format("There is no attachment %d.", id));
+  if (isFound) return;
+  Fail(E_NO_SUCH_ROW, parent > 0 ? Format("The feature %d has no attachment %d.", parent, id)
+                                 : Format("There is no attachment %d.", id));
 }
 
 HRESULT RefuseFile(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result) {
@@ -130,7 +130,7 @@ void UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
     if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
       return RefuseFile(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
     }
-    HRESULT updated = CheckFile(attachments, file.id, file.parentId);
+    HRESULT updated = Guarded([&] { CheckFile(attachments, file.id, file.parentId); });
     if (Succeeded(updated)) updated = attachments->Update(file);
     outcome.dataBytes += SizeOf(file);
     LogStep(kUpdate,
@@ -148,7 +148,7 @@ void DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int64_t
   EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
     const int64_t id = attachmentIds[input];
     if (!Reaches(own, id)) return RefuseFile(E_FAIL, EditErrorKind::NotAccessible, id, result);
-    HRESULT deleted = CheckFile(attachments, id, parentObjectId);
+    HRESULT deleted = Guarded([&] { CheckFile(attachments, id, parentObjectId); });
     if (Succeeded(deleted)) deleted = attachments->Delete(id);
     LogStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.", SuccessWord(deleted),
             id, layer.name);

@@ -11,10 +11,11 @@
 namespace orvane {
 namespace {
 
-HRESULT CopyProperties(IPropertySet* from, IPropertySet** copy) {
-  RETURN_IF_FAILED(CreatePropertySet(copy));
-  for (const auto& [name, value] : from->Items()) RETURN_IF_FAILED((*copy)->SetProperty(name, value));
-  return S_OK;
+ComPtr<IPropertySet> CopyProperties(IPropertySet* from) {
+  ComPtr<IPropertySet> copy;
+  ThrowIfFailed(CreatePropertySet(copy.Out()));
+  for (const auto& [name, value] : from->Items()) ThrowIfFailed(copy->SetProperty(name, value));
+  return copy;
 }
 
 // A client that knows no curves would write back the straight segments that it was given in their place.
@@ -93,7 +94,7 @@ HRESULT ClientRows::Screen(DataObject* object) const {
     const HRESULT screened = ScreenMarkup(m_layer, field, value, &harmless);
     RETURN_IF_FAILED(screened);
     if (screened == S_FALSE) continue;
-    if (object->properties.Get() == given.Get()) RETURN_IF_FAILED(CopyProperties(given, object->properties.Out()));
+    if (object->properties.Get() == given.Get()) object->properties = CopyProperties(given);
     RETURN_IF_FAILED(object->properties->SetProperty(name, harmless));
   }
   return S_OK;

@@ -118,7 +118,7 @@ void AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerTyp
 
   const auto layer = Make<GraphicFeatureLayer>(type);
   layer->settings = SettingsForLayers(service.settings);
-  ThrowIfFailed(layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init));
+  layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init);
   if (service.settings.enableZDefaults && layer->geometry.hasZ) {
     layer->settings.zDefault = service.settings.zDefaultValue;
     LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, Msg::ZDefaultSet,

@@ -125,7 +125,7 @@ void CopySettings(const ServiceSettings& settings, ServiceFacts& info) {
 
 void DescribeService(GraphicOrvane& service) {
   ServiceFacts& info = *service.info;
-  ThrowIfFailed(InitOrvaneInfo(info, service.map.server));
+  InitOrvaneInfo(info, service.map.server);
   CopySettings(service.settings, info);
   ListIdentities(service.layers, info);
   ListControllers(service.layers, info);

@@ -114,7 +114,7 @@ void HandleREST_ExtractChanges(ServiceCall& call) {
   } else {
     ExtractChanges(service, parameters, ranges, answer);
   }
-  ThrowIfFailed(AnswerDocument(call.response, answer));
+  AnswerDocument(call.response, answer);
 }
 
 }  // namespace orvane

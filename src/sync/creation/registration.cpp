@@ -131,7 +131,7 @@ void AnswerRegistration(const ReplicaRequest& request, const String& replicaId, 
   document.Finish();
 
   if (document.File().empty()) {
-    ThrowIfFailed(AnswerDocument(request.call.response, document.Writer().TakeText()));
+    AnswerDocument(request.call.response, document.Writer().TakeText());
   } else {
     const String url = files.Deliver(document.File());
     WriteReplicaResponse(service, replica, ReplicaResponseType::Info, false, url, request.call.response);

@@ -47,7 +47,7 @@ void ReplicaOutput::Answer(std::string_view url) {
   const GraphicOrvane& service = m_request.call.server;
   if (url.empty()) {
     m_files.DeliverCompanions();
-    return ThrowIfFailed(AnswerDocument(m_request.call.response, m_document.Writer().TakeText()));
+    return AnswerDocument(m_request.call.response, m_document.Writer().TakeText());
   }
   const bool withTargetType = service.inProcess && IsGeodatabase(m_request.parameters.dataFormat);
   WriteReplicaResponse(service, m_replica, ReplicaResponseType::Data, withTargetType, url, m_request.call.response);

@@ -79,7 +79,7 @@ void AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& lay
   const GraphicOrvane& service = call.server;
   const String capabilities = ResourceCapabilities(service, layer, call.request.capabilities);
   DescriptionOptions options{.capabilities = capabilities, .forReplica = true};
-  ThrowIfFailed(GetMaxRecordCount(service, &options.maxRecordCount));
+  options.maxRecordCount = GetMaxRecordCount(service);
 
   ComPtr<IJSONObject> ofMap;
   ThrowIfFailed(service.map.server->DescribeLayer(layer.id, ofMap.Out()));

@@ -175,10 +175,8 @@ constexpr std::pair<AttachmentRole, const char*> kAttachmentKeys[] = {{Attachmen
 std::optional<Msg> ReadAttachment(IAttachments* attachments, IJSONObject* element, Change kind, IRow* row) {
   std::optional<String> uploaded;
   if (const String id = Member<String>(element, "uploadId").value_or(""); !id.empty()) {
-    UploadedItemData item;
-    if (Failed(FetchUpload(id, &item)) || Failed(ReadWholeFile(item.localPath, &uploaded.emplace()))) {
-      return Msg::AttachmentNotInUpload;
-    }
+    const auto read = [&] { ThrowIfFailed(ReadWholeFile(FetchUpload(id).localPath, &uploaded.emplace())); };
+    if (Failed(Guarded(read))) return Msg::AttachmentNotInUpload;
   }
   if (kind == Change::Insert && !GuidOf(Member<String>(element, gParentGlobalId).value_or(""))) {
     return Msg::ParentGlobalIdMissing;

@@ -70,15 +70,12 @@ void AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, S
 }
 
 void AddRowAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer& own) {
-  RowAccess query, update, remove;
-  const std::pair<Access, RowAccess*> wanted[] = {
-      {Access::Query, &query}, {Access::Update, &update}, {Access::Delete, &remove}};
-  for (const auto& [kind, access] : wanted)
-    ThrowIfFailed(GetRowAccess(layer.source.mapLayer, CurrentCaller(), kind, access));
+  const auto accessFor = [&](Access wanted) { return GetRowAccess(layer.source.mapLayer, CurrentCaller(), wanted); };
+  const RowAccess query = accessFor(Access::Query);
   own.readable = query.Where();
-  own.updatable = update.ownership;
-  own.deletable = remove.ownership;
   own.definition = query.definition;
+  own.updatable = accessFor(Access::Update).ownership;
+  own.deletable = accessFor(Access::Delete).ownership;
   own.readable.SetDates(layer.time.dates);
   own.definition.SetDates(layer.time.dates);
   if (IsWrittenByNetwork(layer)) AddMentionAccess(layer, version, own);

@@ -246,7 +246,7 @@ class SynchronizeRequest {
     }
     writer.WriteRaw(byAddress ? kUrl : kEdits, byAddress ? R"("")" : "[]");
     writer.EndObject();
-    ThrowIfFailed(AnswerDocument(m_call.response, writer));
+    AnswerDocument(m_call.response, writer);
   }
 
   void GetSyncResponseInJSON(ResultFiles& files, const String& file) const {
@@ -262,7 +262,7 @@ class SynchronizeRequest {
     if (Failed(written)) Fail(m_reporter.RefuseWithCause("Failed to serialize delta gdb to JSON.", 500));
     if (document.File().empty()) {
       files.DeliverCompanions();
-      return ThrowIfFailed(AnswerDocument(m_call.response, document.Writer().TakeText()));
+      return AnswerDocument(m_call.response, document.Writer().TakeText());
     }
     String url;
     try {
@@ -293,7 +293,7 @@ class SynchronizeRequest {
       answer->Put(kTargetType, RestText(m_replica.target));
     }
     answer->Put(kUrl, url);
-    ThrowIfFailed(AnswerDocument(m_call.response, answer));
+    AnswerDocument(m_call.response, answer);
   }
 
   ServiceCall& m_call;

@@ -94,9 +94,7 @@ void WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& f
     associations.push_back({SplitTableName(layer->source.table->Name()).table, layer->name, layer->id});
     if (layer->IsTable()) continue;
     const path file = LayerFilePath(folder / kPackageLayersFolder, Format("%s%d", layer->name, layer->id));
-    ComPtr<IMapLayer> published;
-    ThrowIfFailed(GetFeatureLayer(*layer, published.Out()));
-    SaveLayerFile(file, documentVersion, published);
+    SaveLayerFile(file, documentVersion, GetFeatureLayer(*layer));
   }
   SaveAssociations(folder, std::move(associations), documentVersion);
 }
