@@ -84,6 +84,17 @@ TEST_F(Units, WhatOneAssociationCannotSayStaysApart) {
   EXPECT_THAT(RangesOf(parts[1]), ElementsAre("1|12|12|8|9"));
 }
 
+TEST_F(Units, WhatBindsAllToAllIsNoPairingThatGoesOn) {
+  for (const auto& [id, first, last] : {std::tuple(4, 11, 12), {6, 13, 13}})
+    Insert(valves, {{"global_id", Id(id)}, {"FIRSTUNIT", first}, {"LASTUNIT", last}});
+  ASSERT_EQ(Associate({Link(1, kValveSource, 4, kStrandSource, 5, R"(, "TOFIRSTUNIT": 8, "TOLASTUNIT": 9)"),
+                       Link(1, kValveSource, 6, kStrandSource, 5, R"(, "TOFIRSTUNIT": 10, "TOLASTUNIT": 10)")})
+                .Error(),
+            "absent");
+  ASSERT_EQ(Combine(Id(4) + "," + Id(6)).Error(), "absent");
+  EXPECT_THAT(RangesOf(Id(4)), ElementsAre("1|11|11|8|9", "1|13|13|10|10", "1|12|12|8|9"));
+}
+
 TEST_F(Units, StayWithTheRowWhoseAssociationsBindThem) {
   ASSERT_EQ(Associate({Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 6, "FROMLASTUNIT": 7)")}).Error(),
             "absent");

@@ -189,17 +189,22 @@ struct Share {
   bool wasWhole = false;
 
   bool IsPaired() const { return !wasWhole && ArePaired(UnitsOf(association.from), UnitsOf(association.to)); }
+  // One unit on each side is a pair, whatever is said.
+  bool GoesByUnit() const {
+    const int64_t here = UnitsOf(association.from).Count(), there = UnitsOf(association.to).Count();
+    return here == there && (here == 1 || !wasWhole);
+  }
 };
 
 // Makes one of two shares that continue each other, as a division leaves them.
 bool Extend(Share* earlier, const Share& later, const EndColumns& side) {
-  Share joined{earlier->row, earlier->association, earlier->wasWhole && later.wasWhole};
+  Share joined{earlier->row, earlier->association};
   const Association& next = later.association;
   AssociationEnd &here = joined.association.*side.end, &far = joined.association.*Opposite(side).end;
   const AssociationEnd &nextHere = next.*side.end, &nextFar = next.*Opposite(side).end;
   const bool goesOn = UnitsOf(far).IsGiven() && int64_t{far.lastUnit} + 1 == nextFar.firstUnit &&
-                      UnitsOf(far).Count() == UnitsOf(here).Count() &&
-                      UnitsOf(nextFar).Count() == UnitsOf(nextHere).Count();
+                      earlier->GoesByUnit() && later.GoesByUnit();
+  joined.wasWhole = !goesOn && earlier->wasWhole && later.wasWhole;
   const auto facts = [](const Association& one) {
     return std::tie(one.type, one.contentVisible, one.percentAlong, one.from.sourceId, one.from.id, one.from.terminalId,
                     one.to.sourceId, one.to.id, one.to.terminalId);
