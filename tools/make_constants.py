@@ -2,11 +2,10 @@
 """Makes C++ constants of data/names.tsv and data/messages.tsv: make_constants.py DATA_FOLDER OUTPUT_FOLDER.
 
 A row of names.tsv is name, text, where it is used, and whether clients rely on it. By its name it becomes:
-  c_layers, Owner::c_layers, Owner::gName   the text constant kelvo::c_layers, kelvo::gName
-  Owner::Name                               names::Owner::Name, a number when the text is one
-  Owner::Name=3                             names::Owner::Name, and a row of the code table `owners`
-  Owner 3                                   a row of the code table `owners`
-  HRESULT 0x..., HResultName 0x...          a row of base/error_rows.inc
+  c_layers                     the text constant kelvo::c_layers, for a word that several places use
+  Owner::Name                  the number kelvo::Owner::Name
+  Owner::Name=3, Owner 3       a row of the code table `owners`
+  HRESULT 0x..., HResultName   a row of base/error_rows.inc
 """
 import json
 import pathlib
@@ -25,10 +24,6 @@ def literal(text):
     return json.dumps(text, ensure_ascii=False)
 
 
-def constant(name, text):
-    return f"inline constexpr char {name}[] = {literal(text)};"
-
-
 def table_name(owner):
     name = owner.removeprefix("kelvo")
     name = re.sub(r"^[A-Z]+(?=[A-Z][a-z]|$)|^[A-Z]", lambda capitals: capitals[0].lower(), name)
@@ -38,30 +33,22 @@ def table_name(owner):
 
 
 def vocabulary(rows):
-    plain, owned, tables = {}, defaultdict(list), defaultdict(list)
-    for name, text, *_ in rows:
-        if name.startswith(("HRESULT ", "HResultName ")):
-            continue
-        if numbered := re.fullmatch(r"(\w+) (\d+)", name):
-            tables[numbered[1]].append((numbered[2], re.sub(r"^0x[0-9A-F]{8} ", "", text)))
-            continue
-        owner, member, code = re.fullmatch(r"(?:(\w+)::)?(\w+)(?:=(-?\w+))?", name).groups()
-        if code is not None:
-            tables[owner].append((code, text))
-        is_plain = owner is None or re.match("c_|g[A-Z]", member)
-        if is_plain and plain.setdefault(member, text) == text:
-            continue
-        is_number = code is None and re.fullmatch(r"-?\d+", text)
-        owned[owner].append(f"inline constexpr int32_t {member} = {text};" if is_number else constant(member, text))
-
     lines = ["#pragma once", '#include "json/code_table.h"', "namespace kelvo {"]
-    lines += [constant(name, text) for name, text in plain.items()]
+    numbers, tables = defaultdict(list), defaultdict(list)
+    for name, text, *_ in rows:
+        if name.startswith("c_"):
+            lines += [f"inline constexpr char {name}[] = {literal(text)};"]
+        elif row := re.fullmatch(r"(\w+)(?: |::\w+=)(-?\d+)", name):
+            tables[row[1]].append((row[2], re.sub(r"^0x[0-9A-F]{8} ", "", text)))
+        elif "::" in name:
+            owner, member = name.split("::")
+            numbers[owner].append(f"inline constexpr int32_t {member} = {text};")
     for owner, entries in tables.items():
         lines += [f"inline constexpr CodeText {table_name(owner)}[] = {{"]
         lines += [f"    {{{code}, {literal(text)}}}," for code, text in entries] + ["};"]
-    for owner, members in owned.items():
-        lines += [f"namespace names::{owner} {{", *members, "}"]
-    return lines + ["namespace LogCode = names::LogCode;", "}  // namespace kelvo"]
+    for owner, members in numbers.items():
+        lines += [f"namespace {owner} {{", *members, "}"]
+    return lines + ["}  // namespace kelvo"]
 
 
 def error_rows(rows, result_header):

@@ -112,7 +112,7 @@ ComPtr<IPropertySet> RestoreEnvironment(const Job& job, const String& service) {
   ThrowIfFailed(ParseJSON(job.context, json.Out()));
   ThrowIfFailed(FromJSON(json, nullptr, environment));
   const String base = Property<String>(environment, c_requestContextUrl).value_or("");
-  ThrowIfFailed(environment->SetProperty(c_serviceNameInproc, service));
+  ThrowIfFailed(environment->SetProperty("serviceNameInproc", service));
   ThrowIfFailed(environment->SetProperty(c_serviceUrlInproc, base + ServiceUrlPath(service, job.request.extension)));
   return environment;
 }

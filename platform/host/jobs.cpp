@@ -27,7 +27,7 @@ String InputForLater(std::string_view given) {
   Variant value;
   for (int32_t i = 0; i < json->Count(); ++i) {
     ThrowIfFailed(json->GetAt(i, &key, &value));
-    if (EqualNoCase(value.Text(), names::kelvoTransportType::Embedded)) json->Put(key, names::kelvoTransportType::Url);
+    if (EqualNoCase(value.Text(), "kelvoTransportTypeEmbedded")) json->Put(key, "kelvoTransportTypeUrl");
   }
   ThrowIfFailed(json->ToText(&text));
   return text;

@@ -30,8 +30,9 @@ constexpr EditErrorKind kAssetRequestErrors[] = {EditErrorKind::NoObjects3D,    
                                                  EditErrorKind::NoMainAsset,      EditErrorKind::NotConverted};
 
 // Status, blank, text; in the order of RestErrorKind.
-constexpr std::string_view kErrorKinds[] = {names::RESTError::InvalidArgs, names::RESTError::CapabilityError,
-                                            names::RESTError::PrivilegesError, names::RESTError::OperationRolledBack};
+constexpr std::string_view kErrorKinds[] = {
+    "400 Invalid or missing parameters.", "403 The requested capability is not supported.",
+    "403 User privileges do not allow the operation.", "400 The operation was rolled back."};
 
 constexpr std::string_view kSecretWords[] = {"token", "password", "secret", "key"};
 

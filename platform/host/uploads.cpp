@@ -17,7 +17,7 @@ UploadItem ItemOf(std::string_view id, std::string_view fileName, uint64_t size,
   writer.StartObject();
   writer.Write("itemID", id);
   writer.Write("itemName", fileName);
-  writer.Write(gSize, size);
+  writer.Write(c_size, size);
   writer.Write("date", created);
   writer.Write("committed", true);
   writer.EndObject();

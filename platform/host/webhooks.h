@@ -8,7 +8,7 @@
 
 namespace kelvo {
 
-// The bits are those of names::kelvoWebhookEditEvent.
+// The bits are those of webhookEditEvents.
 struct WebhookEditEvents {
   uint64_t bits = 0;
 

@@ -23,7 +23,7 @@
 //   };
 //   constexpr ParameterKey<Reconcile> kKeys[] = {
 //       {c_sessionId, Plain<&Reconcile::sessionId>, Need::Required},
-//       {c_withPost, Plain<&Reconcile::withPost>},
+//       {"withPost", Plain<&Reconcile::withPost>},
 //       {"precision", Plain<&Reconcile::precision>, Need::Lenient},
 //   };
 //   constinit const ParameterTable<Reconcile> kReconcileParameters = TableOf<kKeys>;

@@ -125,7 +125,7 @@ String WriteExceedsLimit(const ChosenRows& rows, IJSONObject* statistic, ResultF
   beyond.offset = limit;
   beyond.count = 1;
   const bool exceeds = rows.view.table->Search(std::move(beyond))->Next() != nullptr;
-  const String name = Member<String>(statistic, c_name).value_or(names::StatisticType::ExceedsLimit);
+  const String name = Member<String>(statistic, c_name).value_or(c_exceedslimit);
   return WriteResultNumber(format, name, exceeds);
 }
 
@@ -166,7 +166,7 @@ String WriteStatistics(const ChosenRows& rows, const QueryParameters& parameters
     Fail(RefuseParameter(E_PARAMETER_VALUE, "groupByFieldsForStatistics"));
   for (IJSONObject* statistic : statistics) {
     String kind = ReadKind(statistic, "statisticType", kStatisticTypes);
-    if (kind != names::StatisticType::ExceedsLimit) {
+    if (kind != c_exceedslimit) {
       AddStatistic(rows.view, statistic, std::move(kind), &plan);
     } else if (statistics.size() == 1 && plan.results.Count() == 0) {
       return WriteExceedsLimit(rows, statistic, format);

@@ -66,8 +66,8 @@ ComPtr<IJSONObject> EntryOf(ITable* table) {
   entry->Put(c_id, table->Id() - 1);
   entry->Put(c_name, info->alias.empty() ? table->Name() : info->alias);
   entry->Put("source", table->Name());
-  if (info->featureType == FeatureType::Annotation) entry->Put(c_type, names::LayerType::Annotation);
-  if (info->featureType == FeatureType::Dimension) entry->Put(c_type, names::LayerType::Dimension);
+  if (info->featureType == FeatureType::Annotation) entry->Put(c_type, c_AnnotationLayer);
+  if (info->featureType == FeatureType::Dimension) entry->Put(c_type, c_DimensionLayer);
   if (info->shape >= 0 && info->subtypeField >= 0) entry->Put("renderer", SubtypeRenderer(*info));
   return entry;
 }

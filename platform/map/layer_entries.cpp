@@ -10,8 +10,8 @@ namespace kelvo {
 namespace {
 
 constexpr const char* kLayerTypes[] = {c_FeatureLayer,
-                                       names::LayerType::Annotation,
-                                       names::LayerType::Dimension,
+                                       c_AnnotationLayer,
+                                       c_DimensionLayer,
                                        c_GroupLayer,
                                        c_SubTypeGroupLayer,
                                        c_SubTypeGroupTable,

@@ -165,7 +165,7 @@ inline constexpr ParameterKey<P> kPageKeys[] = {
 template <class P>
 inline constexpr ParameterKey<P> kProjectionKeys[] = {
     {c_outSR, Plain<&P::outSR>},
-    {gDatumTransformation, Plain<&P::datumTransformation>},
+    {c_datumTransformation, Plain<&P::datumTransformation>},
 };
 
 // The first ones change only the detail of a picture, so a map that sends NaN is drawn.
@@ -176,7 +176,7 @@ inline constexpr ParameterKey<P> kShapeKeys[] = {
     {"returnZ", Plain<&P::returnZ>},
     {"returnM", Plain<&P::returnM>},
     {"returnTrueCurves", Plain<&P::returnTrueCurves>},
-    {gFormatOf3DObjects, Plain<&P::formatOf3DObjects>},
+    {"formatOf3DObjects", Plain<&P::formatOf3DObjects>},
     {"multipatchOption", Code<&P::multipatchOption, multipatchOptions, Case::Ignored, E_FAIL>},
 };
 

@@ -50,7 +50,7 @@ void WriteSymbol(const Symbol& symbol, IJSONObject* owner) {
   if (!symbol.color.empty()) json->Put("color", symbol.color);
   if (!symbol.outline.empty()) json->Put("outline", symbol.outline);
   if (symbol.width != 0) json->Put("width", symbol.width);
-  if (symbol.size != 0) json->Put(gSize, symbol.size);
+  if (symbol.size != 0) json->Put(c_size, symbol.size);
   if (json->Count() > 0) owner->Put("symbol", json);
 }
 

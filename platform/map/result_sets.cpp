@@ -53,10 +53,10 @@ String WriteJSON(ICursor& rows, const FeatureFormat& format, RowHook hook) {
     ThrowIfFailed(features.Write(row));
   }
   writer.EndArray();
-  if (row) writer.Write(gExceededTransferLimitName, true);
+  if (row) writer.Write(c_exceededTransferLimit, true);
   if (row && isGeoJson) {
-    writer.StartObject(gProperties);
-    writer.Write(gExceededTransferLimitName, true);
+    writer.StartObject(c_properties);
+    writer.Write(c_exceededTransferLimit, true);
     writer.EndObject();
   }
   writer.EndObject();

@@ -13,19 +13,17 @@ struct SystemLayer {
   std::string_view name;
 };
 
-namespace kinds = names::UtilityNetworkKind;
-
 constexpr SystemLayer kSystemLayers[] = {
-    {ClassRole::Associations, 500001, kinds::Associations},
-    {ClassRole::Subnetworks, 500002, kinds::Subnetworks},
-    {ClassRole::Rules, 500003, kinds::Rules},
-    {ClassRole::DiagramEdges, 500004, kinds::DiagramEdgeLayer},
-    {ClassRole::DiagramJunctions, 500005, kinds::DiagramJunctionLayer},
-    {ClassRole::DiagramContainers, 500006, kinds::DiagramContainerLayer},
-    {ClassRole::TemporaryDiagramEdges, 500007, kinds::TemporaryDiagramEdgeLayer},
-    {ClassRole::TemporaryDiagramJunctions, 500008, kinds::TemporaryDiagramJunctionLayer},
-    {ClassRole::TemporaryDiagramContainers, 500009, kinds::TemporaryDiagramContainerLayer},
-    {ClassRole::DirtyObjects, 500010, kinds::DirtyObjects},
+    {ClassRole::Associations, 500001, "Associations"},
+    {ClassRole::Subnetworks, 500002, "Subnetworks"},
+    {ClassRole::Rules, 500003, "Rules"},
+    {ClassRole::DiagramEdges, 500004, "DiagramEdgeLayer"},
+    {ClassRole::DiagramJunctions, 500005, "DiagramJunctionLayer"},
+    {ClassRole::DiagramContainers, 500006, "DiagramContainerLayer"},
+    {ClassRole::TemporaryDiagramEdges, 500007, "TemporaryDiagramEdgeLayer"},
+    {ClassRole::TemporaryDiagramJunctions, 500008, "TemporaryDiagramJunctionLayer"},
+    {ClassRole::TemporaryDiagramContainers, 500009, "TemporaryDiagramContainerLayer"},
+    {ClassRole::DirtyObjects, 500010, "DirtyObjects"},
 };
 
 SystemLayer SystemLayerOf(ClassRole role) {

@@ -13,16 +13,16 @@ namespace {
 constexpr char kMethod[] = "C3DObjectUtilities::ApplyAssetMapsEdits";
 
 constexpr std::pair<std::string_view, EditErrorKind> kKindOfKey[] = {
-    {gGlobalId, EditErrorKind::GlobalIdMissing},
-    {gParentGlobalId, EditErrorKind::ParentGlobalIdMissing},
-    {gAssetName, EditErrorKind::AssetNameMissing},
-    {gAssetHash, EditErrorKind::AssetHashMissing},
+    {c_globalId, EditErrorKind::GlobalIdMissing},
+    {c_parentGlobalId, EditErrorKind::ParentGlobalIdMissing},
+    {c_assetName, EditErrorKind::AssetNameMissing},
+    {c_assetHash, EditErrorKind::AssetHashMissing},
 };
 
 EditResult Unreadable(std::string_view key, HRESULT cause, const AssetMapping& mapping) {
   const auto row = std::ranges::find(kKindOfKey, key, [](const auto& entry) { return entry.first; });
   const EditErrorKind kind = row == std::end(kKindOfKey) ? EditErrorKind::Unreadable : row->second;
-  return FailedEdit(kind, cause, -1, key == gGlobalId ? "" : mapping.globalId);
+  return FailedEdit(kind, cause, -1, key == c_globalId ? "" : mapping.globalId);
 }
 
 EditResult Refused(EditErrorKind kind, const String& globalId, IJSONArray* details = nullptr) {
@@ -33,9 +33,9 @@ EditResult Refused(EditErrorKind kind, const String& globalId, IJSONArray* detai
 
 EditResult Stored(const Asset& asset) {
   const ComPtr<IJSONObject> facts = MakeJSONObject();
-  facts->Put(gAssetHash, asset.hash);
-  facts->Put(gAssetName, asset.name);
-  facts->Put(gAssetType, asset.type);
+  facts->Put(c_assetHash, asset.hash);
+  facts->Put(c_assetName, asset.name);
+  facts->Put(c_assetType, asset.type);
   EditResult result = EditResult::Success(-1, asset.globalId);
   result.details = MakeJSONArray();
   result.details->Put(facts);
@@ -106,7 +106,7 @@ void AssetMapEditor::Scan(IJSONArray* edits) {
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject>& edit = m_edits.emplace_back();
     if (edits->Get(i, edit.Out()) != S_OK) Fail(E_FAIL, ErrorOf(EditErrorKind::AssetNoObject).text);
-    const std::optional<String> parent = TextMember(edit, gParentGlobalId);
+    const std::optional<String> parent = TextMember(edit, c_parentGlobalId);
     if (!parent) continue;
     if (!GuidOf(*parent)) Fail(E_INVALIDARG, Message(Msg::InvalidGuid, *parent));
     m_parents.push_back(GuidText(*GuidOf(*parent)));

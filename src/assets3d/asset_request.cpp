@@ -21,19 +21,19 @@ HRESULT ReadHashes(P& parameters, std::string_view key) {
   return parameters.assets->Add(hash);
 }
 
-constexpr ParameterKey<P> kHashesKey = {gAssetHashes, ReadHashes};
-constexpr ParameterKey<P> kAssetsKey = {gAssets, Plain<&P::assets>};
-constexpr ParameterKey<P> kTransportKey = {gTransportType,
+constexpr ParameterKey<P> kHashesKey = {c_assetHashes, ReadHashes};
+constexpr ParameterKey<P> kAssetsKey = {c_assets, Plain<&P::assets>};
+constexpr ParameterKey<P> kTransportKey = {c_transportType,
                                            Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>};
 
 constexpr std::array<ParameterKey<P>, 0> kNoKeys = {};
 constexpr ParameterKey<P> kHashesKeys[] = {kHashesKey};
 constexpr ParameterKey<P> kQueryKeys[] = {kHashesKey, kTransportKey};
-constexpr ParameterKey<P> kConvertKeys[] = {kAssetsKey, kTransportKey, {gTargetFormat, Plain<&P::targetFormat>}};
+constexpr ParameterKey<P> kConvertKeys[] = {kAssetsKey, kTransportKey, {"targetFormat", Plain<&P::targetFormat>}};
 constexpr ParameterKey<P> kUploadKeys[] = {kAssetsKey};
 constexpr ParameterKey<P> kCleanupKeys[] = {
-    {gRetentionPeriodUnits, Code<&P::secondsPerUnit, retentionPeriodUnits, Case::Exact, E_INVALIDARG>},
-    {gRetentionPeriod, Plain<&P::retentionPeriod>},
+    {"retentionPeriodUnits", Code<&P::secondsPerUnit, retentionPeriodUnits, Case::Exact, E_INVALIDARG>},
+    {c_retentionPeriod, Plain<&P::retentionPeriod>},
 };
 
 }  // namespace
@@ -79,13 +79,13 @@ void AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const St
                                           const std::map<String, String>& names) const {
   const bool isEmbedded = parameters.transportType == TransportType::Embedded;
   const String baseUrl = GetAssetsBaseUrl(*layer);
-  writer.StartArray(gAssets);
+  writer.StartArray(c_assets);
   for (const Asset& asset : objects.GetAssets(hashes, isEmbedded)) {
     writer.StartObject();
-    writer.Write(gAssetHash, asset.hash);
-    writer.Write(gContentType, AssetContentTypeOf(asset.type));
-    if (const auto name = names.find(asset.hash); name != names.end()) writer.Write(gAssetName, name->second);
-    writer.Write(isEmbedded ? gAssetData : gAssetURL, isEmbedded ? EncodeBase64(*asset.data) : baseUrl + asset.hash);
+    writer.Write(c_assetHash, asset.hash);
+    writer.Write(c_contentType, AssetContentTypeOf(asset.type));
+    if (const auto name = names.find(asset.hash); name != names.end()) writer.Write(c_assetName, name->second);
+    writer.Write(isEmbedded ? c_assetData : c_assetURL, isEmbedded ? EncodeBase64(*asset.data) : baseUrl + asset.hash);
     writer.EndObject();
   }
   writer.EndArray();

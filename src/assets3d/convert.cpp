@@ -15,7 +15,7 @@ AssetList LoadInputs(const AssetRequest& request) {
   for (int32_t i = 0; i < listed->Count(); ++i) {
     ComPtr<IJSONObject> input;
     if (listed->Get(i, input.Out()) != S_OK) request.ReportAssetsError(EditErrorKind::NoMainAsset);
-    const std::optional<String> hash = TextMember(input, gAssetHash), name = TextMember(input, gAssetName);
+    const std::optional<String> hash = TextMember(input, c_assetHash), name = TextMember(input, c_assetName);
     if (!hash) request.ReportAssetsError(EditErrorKind::AssetHashMissing);
     if (!name) request.ReportAssetsError(EditErrorKind::AssetNameMissing);
     std::optional<Asset> asset = loader.Load(*hash, *name);
@@ -44,7 +44,7 @@ void WriteTransform(JSONWriter& writer, double unitsPerMetre) {
                                                              {"translation", neutral.translation},
                                                              {"scale", neutral.scale},
                                                              {"rotation", neutral.axis}};
-  writer.StartObject(gTransform);
+  writer.StartObject(c_transform);
   for (const auto& [name, vector] : vectors) {
     for (size_t axis = 0; axis < vector.size(); ++axis) writer.Write(String(name) + "XYZ"[axis], vector[axis]);
   }
@@ -56,7 +56,7 @@ void WriteTransform(JSONWriter& writer, double unitsPerMetre) {
 
 void HandleREST_Convert3DOperation(ServiceCall& call) {
   const AssetRequest request(call, "GraphicOrvane::HandleREST_Convert3DOperation", kConvertParameters);
-  request.RequireList(gAssets);
+  request.RequireList(c_assets);
   JSONWriter writer;
   writer.StartObject();
   const String& target = request.parameters.targetFormat;
@@ -79,7 +79,7 @@ void HandleREST_Convert3DOperation(ServiceCall& call) {
     names.emplace(output.hash, output.name);
   }
   WriteTransform(writer, 1 / GetMetersPerUnit(request.layer->geometry.spatialReference));
-  if (!normalized.empty()) writer.Write(gNormalized, normalized);
+  if (!normalized.empty()) writer.Write("normalized", normalized);
   request.GenerateAssetsResponse(writer, hashes, names);
 }
 

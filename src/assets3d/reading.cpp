@@ -21,15 +21,15 @@ String EntityTagOf(const RestCall& call) { return Replace(RequestETag(call), "\"
 
 // The bare address of an asset is what viewers load, so it gives the file itself.
 bool WantsBase64(const RestRequest& request) {
-  return EqualNoCase(request.format, gJson) && Member<bool>(request.properties, "defaultFormat") != true;
+  return EqualNoCase(request.format, "json") && Member<bool>(request.properties, "defaultFormat") != true;
 }
 
 void AnswerAsBase64(const AssetRequest& request, const Asset& asset) {
   JSONWriter writer;
   writer.StartObject();
-  writer.Write(gAssetHash, asset.hash);
-  writer.Write(gContentType, AssetContentTypeOf(asset.type));
-  writer.Write(gAssetData, EncodeBase64(*asset.data));
+  writer.Write(c_assetHash, asset.hash);
+  writer.Write(c_contentType, AssetContentTypeOf(asset.type));
+  writer.Write(c_assetData, EncodeBase64(*asset.data));
   writer.EndObject();
   AnswerDocument(request.call.response, writer);
   ApplyETag(EntityTagOf(request.call), request.call.response);
@@ -49,7 +49,7 @@ void AnswerThroughFile(const AssetRequest& request, const Asset& asset) {
   writer.StartObject();
   writer.Write("outputPath", file);
   writer.Write(c_name, asset.hash + AssetExtensionOf(asset.type));
-  writer.Write(gContentType, AssetContentTypeOf(asset.type));
+  writer.Write(c_contentType, AssetContentTypeOf(asset.type));
   writer.EndObject();
   RestResponse& response = request.call.response;
   response.body = Variant::FromBytes(writer.TakeText());
@@ -60,7 +60,7 @@ void AnswerThroughFile(const AssetRequest& request, const Asset& asset) {
 
 void HandleREST_AssetResource(ServiceCall& call) {
   const AssetRequest request(call, "GraphicOrvane::HandleREST_AssetResource", kAssetItemParameters, E_FAIL);
-  const String hash(ResourceId(call, gAssets)), tag = EntityTagOf(call);
+  const String hash(ResourceId(call, c_assets)), tag = EntityTagOf(call);
   const bool wantsBase64 = WantsBase64(call.request);
   // The hash is the digest of the bytes, so a client that has them is told so without reading them.
   const bool isKnown = EqualNoCase(tag, hash);
@@ -76,7 +76,7 @@ void HandleREST_AssetResource(ServiceCall& call) {
 
 void HandleREST_HasAssetsOperation(ServiceCall& call) {
   const AssetRequest request(call, "GraphicOrvane::HandleREST_HasAssetsOperation", kHashesParameters, E_FAIL);
-  request.RequireList(gAssetHashes);
+  request.RequireList(c_assetHashes);
   std::vector<String> hashes(request.parameters.assets->Count());
   for (int32_t i = 0; i < std::ssize(hashes); ++i) {
     ThrowIfFailed(request.parameters.assets->Get(i, &hashes[i]));
@@ -86,7 +86,7 @@ void HandleREST_HasAssetsOperation(ServiceCall& call) {
 
   JSONWriter writer;
   writer.StartObject();
-  writer.StartArray(gAssetHashes);
+  writer.StartArray(c_assetHashes);
   for (const Asset& asset : stored) writer.Write({}, asset.hash);
   writer.EndArray();
   writer.EndObject();
@@ -95,7 +95,7 @@ void HandleREST_HasAssetsOperation(ServiceCall& call) {
 
 void HandleREST_QueryAssetsOperation(ServiceCall& call) {
   const AssetRequest request(call, "GraphicOrvane::HandleREST_QueryAssetsOperation", kQueryAssetsParameters);
-  request.RequireList(gAssetHashes);
+  request.RequireList(c_assetHashes);
   JSONWriter writer;
   writer.StartObject();
   request.GenerateAssetsResponse(writer, request.ListedTexts());

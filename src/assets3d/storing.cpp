@@ -18,10 +18,10 @@ using Upload = std::variant<Asset, EditErrorKind>;
 // The bytes come in Base64, or else as an upload.
 Upload ReadUpload(IJSONObject* input, std::string_view method) {
   if (!input) return EditErrorKind::AssetNoObject;
-  String name = gAsset, bytes;
-  const std::optional<String> data = TextMember(input, gAssetData);
+  String name = "asset", bytes;
+  const std::optional<String> data = TextMember(input, c_assetData);
   if (!data || Failed(DecodeBase64(*data, &bytes))) {
-    const std::optional<String> id = TextMember(input, gAssetUploadId);
+    const std::optional<String> id = TextMember(input, "assetUploadId");
     if (!id) return EditErrorKind::AssetDataMissing;
     UploadedItemData item;
     if (Failed(Guarded([&] { item = FetchUpload(*id); }))) return EditErrorKind::AssetNotFetched;
@@ -31,7 +31,7 @@ Upload ReadUpload(IJSONObject* input, std::string_view method) {
     }
     name = item.fileName;
   }
-  const std::optional<String> type = TextMember(input, gAssetType);
+  const std::optional<String> type = TextMember(input, c_assetType);
   if (!type) return EditErrorKind::AssetTypeMissing;
   const String extension = AssetExtensionOf(*type);
   return MakeAsset(EndsWithNoCase(name, extension) ? name : name + extension, std::move(bytes));
@@ -42,7 +42,7 @@ void WriteUploadResult(JSONWriter& writer, const Upload& upload) {
   writer.StartObject();
   writer.Write(c_success, asset != nullptr);
   if (asset) {
-    writer.Write(gAssetHash, asset->hash);
+    writer.Write(c_assetHash, asset->hash);
   } else {
     const EditError error = ErrorOf(std::get<EditErrorKind>(upload));
     writer.StartObject(c_error);
@@ -58,14 +58,14 @@ void WriteUploadResult(JSONWriter& writer, const Upload& upload) {
 void HandleREST_UploadAssetsOperation(ServiceCall& call) {
   const AssetRequest request(call, "GraphicOrvane::HandleREST_UploadAssetsOperation", kUploadParameters);
   IJSONArray* inputs = request.parameters.assets;
-  if (!inputs) Fail(RefuseParameter(E_POINTER, gAssets));
+  if (!inputs) Fail(RefuseParameter(E_POINTER, c_assets));
 
   AssetList assets;
   // One upload may be named any number of times.
   std::set<String> hashes;
   JSONWriter writer;
   writer.StartObject();
-  writer.StartArray(gUploadResults);
+  writer.StartArray("uploadResults");
   for (int32_t i = 0; i < inputs->Count(); ++i) {
     ThrowIfFailed(CheckDeadline());
     ComPtr<IJSONObject> input;
@@ -95,7 +95,7 @@ void HandleREST_CleanupAssetsOperation(ServiceCall& call) {
   const AssetRequest request(call, kMethod, kCleanupParameters, E_FAIL);
   // A product that wrapped round would delete what is to be kept.
   const int64_t seconds = int64_t{request.parameters.retentionPeriod} * request.parameters.secondsPerUnit;
-  if (seconds <= 0 || !std::in_range<int32_t>(seconds)) Fail(RefuseParameter(E_INVALIDARG, gRetentionPeriod));
+  if (seconds <= 0 || !std::in_range<int32_t>(seconds)) Fail(RefuseParameter(E_INVALIDARG, c_retentionPeriod));
   request.objects.CleanupAssets(static_cast<int32_t>(seconds));
 
   const ComPtr<IJSONObject> answer = MakeJSONObject();

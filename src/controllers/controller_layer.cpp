@@ -15,15 +15,15 @@ constexpr RoleKey kUtilityNetworkKeys[] = {
     {c_pointErrorsLayerId, PointErrors, true},
     {c_polygonErrorsLayerId, PolygonErrors, true},
     {c_associationsTableId, Associations},
-    {c_subnetworksTableId, Subnetworks},
-    {c_rulesTableId, Rules},
+    {"subnetworksTableId", Subnetworks},
+    {"rulesTableId", Rules},
     {c_diagramEdgeLayerId, DiagramEdges},
     {c_diagramJunctionLayerId, DiagramJunctions},
     {c_diagramContainerLayerId, DiagramContainers},
     {c_temporaryDiagramEdgeLayerId, TemporaryDiagramEdges},
     {c_temporaryDiagramJunctionLayerId, TemporaryDiagramJunctions},
     {c_temporaryDiagramContainerLayerId, TemporaryDiagramContainers},
-    {c_dirtyObjectsTableId, DirtyObjects, true},
+    {"dirtyObjectsTableId", DirtyObjects, true},
 };
 
 constexpr RoleKey kTraceNetworkKeys[] = {
@@ -50,7 +50,7 @@ constexpr RoleKey kTopologyKeys[] = {
     {c_polygonErrorsLayerId, PolygonErrors},
 };
 
-constexpr RoleKey kFabricKeys[] = {{c_parcelRecordsLayerId, Records}};
+constexpr RoleKey kFabricKeys[] = {{"parcelRecordsLayerId", Records}};
 
 constexpr ClassRole kFindings[] = {PointErrors, LineErrors, PolygonErrors, DirtyAreas};
 constexpr ClassRole kRecords[] = {Records};

@@ -8,11 +8,11 @@ namespace orvane {
 namespace {
 
 constexpr RoleKey kAssociatedWithFabric[] = {
-    {c_parcelPointsLayerId, ClassRole::ParcelPoints},
-    {c_parcelConnectionsLayerId, ClassRole::Connections},
-    {c_parcelAdjustmentPointsLayerId, ClassRole::AdjustmentPoints},
-    {c_parcelAdjustmentLinesLayerId, ClassRole::AdjustmentLines},
-    {c_parcelAdjustmentVectorsLayerId, ClassRole::AdjustmentVectors},
+    {"parcelPointsLayerId", ClassRole::ParcelPoints},
+    {"parcelConnectionsLayerId", ClassRole::Connections},
+    {"parcelAdjustmentPointsLayerId", ClassRole::AdjustmentPoints},
+    {"parcelAdjustmentLinesLayerId", ClassRole::AdjustmentLines},
+    {"parcelAdjustmentVectorsLayerId", ClassRole::AdjustmentVectors},
 };
 
 ComPtr<IJSONObject> LayerIds(const OrvaneControllerLayer& layer, std::span<const RoleKey> keys) {
@@ -25,8 +25,8 @@ ComPtr<IJSONObject> LayerIds(const OrvaneControllerLayer& layer, std::span<const
 
 ComPtr<IJSONObject> AssociationTypeValues() {
   ComPtr<IJSONObject> values = MakeJSONObject();
-  values->Put(c_connectivity, static_cast<int32_t>(AssociationType::Connectivity));
-  values->Put(c_containment, static_cast<int32_t>(AssociationType::Containment));
+  values->Put("connectivity", static_cast<int32_t>(AssociationType::Connectivity));
+  values->Put("containment", static_cast<int32_t>(AssociationType::Containment));
   values->Put(c_attachment, static_cast<int32_t>(AssociationType::Attachment));
   return values;
 }
@@ -50,13 +50,13 @@ void WriteFabricInfo(const OrvaneControllerLayer& fabric, IJSONObject* descripti
     if (order.first && type.polygons >= 0) large->Put(type.polygons);
   }
   const ComPtr<IJSONObject> associated = LayerIds(fabric, kAssociatedWithFabric), groups = MakeJSONObject();
-  associated->Put(c_parcelLineParcelTypes, lines);
-  associated->Put(c_parcelPolygonParcelTypes, polygons);
-  groups->Put(c_parcelLargePolygons, large);
-  if (fabric.topologyLayerId >= 0) description->Put(c_parcelTopologyLayerId, fabric.topologyLayerId);
-  description->Put(c_parcelSystemLayers, LayerIds(fabric, fabric.kind->systemLayers));
-  description->Put(c_parcelAssociatedLayers, associated);
-  description->Put(c_parcelLayerGroups, groups);
+  associated->Put("parcelLineParcelTypes", lines);
+  associated->Put("parcelPolygonParcelTypes", polygons);
+  groups->Put("parcelLargePolygons", large);
+  if (fabric.topologyLayerId >= 0) description->Put("parcelTopologyLayerId", fabric.topologyLayerId);
+  description->Put("parcelSystemLayers", LayerIds(fabric, fabric.kind->systemLayers));
+  description->Put("parcelAssociatedLayers", associated);
+  description->Put("parcelLayerGroups", groups);
 }
 
 }  // namespace
@@ -65,10 +65,10 @@ void WriteControllerInfo(const OrvaneControllerLayer& layer, std::string_view ca
   if (layer.kind->type == DatasetType::ParcelFabric) {
     WriteFabricInfo(layer, description);
   } else {
-    description->Put(c_systemLayers, LayerIds(layer, layer.kind->systemLayers));
+    description->Put("systemLayers", LayerIds(layer, layer.kind->systemLayers));
   }
   if (layer.kind->type == DatasetType::UtilityNetwork)
-    description->Put(c_associationTypeValues, AssociationTypeValues());
+    description->Put("associationTypeValues", AssociationTypeValues());
   ServiceCapabilities left(capabilities);
   left.canQuery = left.canCreate = left.canUpdate = left.canDelete = left.editing = left.changeTracking = false;
   description->Put(c_capabilities, left.ToString());

@@ -18,11 +18,9 @@ struct Converter {
 };
 
 constexpr Converter kConverters[] = {
-    {names::SyncDataFormat::CSV, ConvertToCSV, ".csv", ".zip"},
-    {names::SyncDataFormat::SHAPEFILE, ConvertToShapefiles, ".zip"},
-    {names::SyncDataFormat::GeoJson, ConvertToGeoJson, ".geojson"},
-    {names::SyncDataFormat::KML, ConvertToKML, ".kmz", ".zip"},
-    {names::SyncDataFormat::Excel, ConvertToExcel, ".xlsx"},
+    {"CSV", ConvertToCSV, ".csv", ".zip"},     {"SHAPEFILE", ConvertToShapefiles, ".zip"},
+    {"GeoJson", ConvertToGeoJson, ".geojson"}, {"KML", ConvertToKML, ".kmz", ".zip"},
+    {"Excel", ConvertToExcel, ".xlsx"},
 };
 
 const Converter* FindConverter(std::string_view format) {

@@ -27,7 +27,7 @@ struct ExportedLayer {
 };
 
 struct Conversion {
-  // One of names::SyncDataFormat.
+  // A word of syncDataFormats.
   std::string_view format;
   // At least one.
   std::vector<ExportedLayer> layers{};

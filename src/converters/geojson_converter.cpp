@@ -49,10 +49,10 @@ Converted ConvertToGeoJson(const Conversion& conversion) {
   }
   JSONWriter writer(stream);
   writer.StartObject();
-  writer.Write(gFieldType, "FeatureCollection");
+  writer.Write(c_type, "FeatureCollection");
   ISpatialReference* const reference = conversion.reference;
   if (!reference || reference->CurrentCode() != kWgs84) AppendCrs(reference, writer.Raw("crs"));
-  writer.StartArray(gFeaturesName);
+  writer.StartArray(c_features);
   ForEachLayer(conversion,
                [&](const ExportedLayer& layer, size_t) { WriteFeatures(conversion, layer, writer, result); });
   writer.EndArray();

@@ -142,7 +142,7 @@ void AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachment& 
   } else if (m_parameters.attachment) {
     file = FileOfRequest(m_parameters.attachment);
     attachment.name = Member<String>(m_parameters.attachment, "clientFileName").value_or("");
-    attachment.contentType = Member<String>(m_parameters.attachment, gContentType).value_or("");
+    attachment.contentType = Member<String>(m_parameters.attachment, c_contentType).value_or("");
   }
   if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
     m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");

@@ -37,11 +37,11 @@ HRESULT ReadNetworkOptions(FeaturesParameters& parameters, std::string_view key)
 }
 
 constexpr ParameterKey<Apply> kLayerKeys[] = {
-    {gAdds, Plain<&Apply::adds>},
+    {c_adds, Plain<&Apply::adds>},
     {c_updates, Plain<&Apply::updates>},
     {c_deletes, ReadDeletes},
     {"attachments", Plain<&Apply::attachments>},
-    {gAssetMaps, Plain<&Apply::assetMaps>},
+    {c_assetMaps, Plain<&Apply::assetMaps>},
 };
 constexpr ParameterKey<Apply> kServiceKeys[] = {
     {"edits", Plain<&Apply::edits>},
@@ -55,7 +55,7 @@ constexpr ParameterKey<Apply> kApplyKeys[] = {
     {"editsUploadFormat", Code<&Apply::editsUploadFormat, editsUploadFormats, Case::Ignored>},
     {"useGlobalIds", Plain<&Apply::useGlobalIds>},
     {"useObjectIdsForAdds", ReadUseObjectIdsForAdds},
-    {gDatumTransformation, Plain<&Apply::datumTransformation>},
+    {c_datumTransformation, Plain<&Apply::datumTransformation>},
     {"applyEditsOptions", ReadAllOptions},
     {c_async, Plain<&Apply::async>},
 };

@@ -23,9 +23,9 @@ struct OperationTexts {
   const char* resultsKey;
 };
 
-constexpr OperationTexts kAddFeatures = {"addFeatures", "GraphicOrvane::HandleREST_AddFeaturesOperation", gAddResults};
+constexpr OperationTexts kAddFeatures = {"addFeatures", "GraphicOrvane::HandleREST_AddFeaturesOperation", c_addResults};
 constexpr OperationTexts kUpdateFeatures = {"updateFeatures", "GraphicOrvane::HandleREST_UpdateFeaturesOperation",
-                                            gUpdateResults};
+                                            c_updateResults};
 constexpr OperationTexts kDeleteFeatures = {"deleteFeatures", "GraphicOrvane::HandleREST_DeleteFeaturesOperation",
                                             "deleteResults"};
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
     {"adds", JSONKind::array},   {"updates", JSONKind::array},      {"deletes", JSONKind::array},
-    {"splits", JSONKind::array}, {"attachments", JSONKind::object}, {gAssetMaps, JSONKind::object},
+    {"splits", JSONKind::array}, {"attachments", JSONKind::object}, {c_assetMaps, JSONKind::object},
 };
 
 std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
@@ -53,7 +53,7 @@ void CheckAttachments(const ApplyEditsCall& call, IJSONObject* edits) {
 // Asset maps go with their feature, or make room for others: they cannot be deleted.
 void CheckAssetMaps(IJSONObject* edits) {
   const ComPtr<IJSONArray> deletes = ArrayIn(edits, "deletes");
-  if (deletes && deletes->Count() > 0) Fail(RefuseParameter(E_INVALIDARG, gAssetMaps));
+  if (deletes && deletes->Count() > 0) Fail(RefuseParameter(E_INVALIDARG, c_assetMaps));
   CheckForms(edits);
 }
 
@@ -73,7 +73,7 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
 
   changes.attachments = Member<ComPtr<IJSONObject>>(json.members, "attachments").value_or(nullptr);
   if (changes.attachments) CheckAttachments(call, changes.attachments);
-  changes.assetMaps = Member<ComPtr<IJSONObject>>(json.members, gAssetMaps).value_or(nullptr);
+  changes.assetMaps = Member<ComPtr<IJSONObject>>(json.members, c_assetMaps).value_or(nullptr);
   if (changes.assetMaps) CheckAssetMaps(changes.assetMaps);
   if (!isOfService) return changes;
   changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"));

@@ -75,8 +75,8 @@ ComPtr<IJSONObject> ReadAttachmentEdits(const LayerEdit& edit) {
     return nullptr;
   }
   ComPtr<IJSONObject> edits = MakeJSONObject();
-  AddFiles(gAdds, edit.added_attachments(), edits);
-  AddFiles(gUpdates, edit.updated_attachments(), edits);
+  AddFiles(c_adds, edit.added_attachments(), edits);
+  AddFiles(c_updates, edit.updated_attachments(), edits);
   ComPtr<IJSONArray> deletes;
   ThrowIfFailed(edits->AddArray(c_deletes, deletes.Out()));
   for (const String& globalId : edit.deleted_attachments()) deletes->Put(globalId);
@@ -86,8 +86,8 @@ ComPtr<IJSONObject> ReadAttachmentEdits(const LayerEdit& edit) {
 ComPtr<IJSONObject> ReadAssetMapEdits(const LayerEdit& edit) {
   if (edit.added_asset_maps_size() + edit.updated_asset_maps_size() == 0) return nullptr;
   ComPtr<IJSONObject> edits = MakeJSONObject();
-  AddFiles(gAdds, edit.added_asset_maps(), edits);
-  AddFiles(gUpdates, edit.updated_asset_maps(), edits);
+  AddFiles(c_adds, edit.added_asset_maps(), edits);
+  AddFiles(c_updates, edit.updated_asset_maps(), edits);
   return edits;
 }
 

@@ -178,7 +178,7 @@ std::unique_ptr<FeatureList> FeaturesIn(IJSONArray* array) {
 }
 
 JSONTableEdits TableEditsIn(IJSONObject* object) {
-  return {FeaturesIn(ArrayIn(object, gAdds)), FeaturesIn(ArrayIn(object, gUpdates)), object};
+  return {FeaturesIn(ArrayIn(object, c_adds)), FeaturesIn(ArrayIn(object, c_updates)), object};
 }
 
 std::vector<JSONTableEdits> TableEditsIn(IJSONArray* array) {

@@ -93,7 +93,7 @@ ComPtr<ISpatialReference> FindFirstReference(FeatureList& features) {
     if (!feature) break;
     ComPtr<IJSONObject> geometry;
     Variant named;
-    if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant(gSpatialReference, &named) == S_OK) {
+    if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant(c_spatialReference, &named) == S_OK) {
       if (Failed(ReadReference(named, reference.Out()))) ClearErrorInfo();
     }
   }
@@ -117,13 +117,13 @@ const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
 void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
   row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
   ComPtr<IJSONObject> attributes;
-  if (feature->Get(gAttributesName, attributes.Out()) != S_OK) {
+  if (feature->Get(c_attributes, attributes.Out()) != S_OK) {
     row->properties.Reset();
     // Either would be stored as an empty row.
-    if (feature->Kind(gAttributesName) > JSONKind::null) {
+    if (feature->Kind(c_attributes) > JSONKind::null) {
       Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "attributes" element value is not a JSON object.)"));
     }
-    if (feature->Kind(gProperties) <= JSONKind::null) return;
+    if (feature->Kind(c_properties) <= JSONKind::null) return;
     Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes", not in "properties".)"));
   }
   if (!row->properties) ThrowIfFailed(CreatePropertySet(row->properties.Out()));

@@ -18,7 +18,7 @@ std::optional<Guid> GuidIn(IJSONObject* object, std::string_view key) {
 }
 
 void ReadEdit(IJSONObject* json, DivideEdit& edit) {
-  const std::optional<Guid> id = GuidIn(json, gGlobalId);
+  const std::optional<Guid> id = GuidIn(json, c_globalId);
   const ComPtr<IJSONArray> units = ArrayIn(json, "numUnits");
   if (!id || *id == kNullGuid || !units || units->Count() == 0) {
     Fail(E_INVALIDARG, "A divide needs a globalId and numUnits.");
@@ -48,7 +48,7 @@ std::optional<AssociationEnd> EndIn(IJSONObject* json, const String& side) {
 }
 
 void ReadEdit(IJSONObject* json, Association& association) {
-  const std::optional<String> id = Member<String>(json, gGlobalId), type = Member<String>(json, "associationType");
+  const std::optional<String> id = Member<String>(json, c_globalId), type = Member<String>(json, "associationType");
   const auto from = EndIn(json, "from"), to = EndIn(json, "to");
   if (id && !GuidOf(*id)) Fail(E_NO_SUCH_ROW, Message(Msg::InvalidGuid, *id));
   association.id = GuidOf(id.value_or("")).value_or(kNullGuid);
@@ -80,7 +80,7 @@ void WriteTexts(JSONWriter& writer, const char* key, const std::vector<String>& 
 }
 
 void WriteResult(JSONWriter& writer, const DivideEdit& edit) {
-  writer.Write(gGlobalId, GuidText(edit.globalId));
+  writer.Write(c_globalId, GuidText(edit.globalId));
   WriteTexts(writer, "dividedGlobalIds", edit.dividedGlobalIds.value());
   if (edit.connectedEdgeGlobalIds) WriteTexts(writer, "connectedEdgeGlobalIds", *edit.connectedEdgeGlobalIds);
 }

@@ -19,20 +19,20 @@ struct ResultList {
 };
 
 constexpr ResultList<TableEditResult> kRowLists[] = {
-    {gAddResults, &TableEditResult::addResults},
-    {gUpdateResults, &TableEditResult::updateResults},
+    {c_addResults, &TableEditResult::addResults},
+    {c_updateResults, &TableEditResult::updateResults},
     {"deleteResults", &TableEditResult::deleteResults},
 };
 
 constexpr ResultList<AttachmentEditsResults> kAttachmentLists[] = {
-    {gAddResults, &AttachmentEditsResults::addResults},
+    {c_addResults, &AttachmentEditsResults::addResults},
     {"deleteResults", &AttachmentEditsResults::deleteResults},
-    {gUpdateResults, &AttachmentEditsResults::updateResults},
+    {c_updateResults, &AttachmentEditsResults::updateResults},
 };
 
 constexpr ResultList<AssetMapsEditsResults> kAssetMapLists[] = {
-    {gAddResults, &AssetMapsEditsResults::addResults},
-    {gUpdateResults, &AssetMapsEditsResults::updateResults},
+    {c_addResults, &AssetMapsEditsResults::addResults},
+    {c_updateResults, &AssetMapsEditsResults::updateResults},
 };
 
 void WriteRows(JSONWriter& writer, const EditResults& results, bool withGlobalId) {
@@ -126,7 +126,7 @@ void WriteTableEditResults(JSONWriter& writer, const GraphicOrvane& service, Tab
   // Only the service's applyEdits has them, which answers table by table.
   for (const TableEditResult& table : tables) WriteNetworkResults(writer, table);
   WriteFileResults(writer, tables, "attachments", &TableEditResult::attachmentEditsResults, kAttachmentLists);
-  WriteFileResults(writer, tables, gAssetMaps, &TableEditResult::assetMapsEditsResults, kAssetMapLists);
+  WriteFileResults(writer, tables, c_assetMaps, &TableEditResult::assetMapsEditsResults, kAssetMapLists);
 }
 
 }  // namespace orvane

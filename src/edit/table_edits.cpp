@@ -44,8 +44,8 @@ class TableEditor {
         m_options(session.options),
         m_result(result) {
     if (!m_options.useGlobalIds) return;
-    m_fileAdds = FilledArray(changes.attachments, gAdds);
-    m_fileUpdates = FilledArray(changes.attachments, gUpdates);
+    m_fileAdds = FilledArray(changes.attachments, c_adds);
+    m_fileUpdates = FilledArray(changes.attachments, c_updates);
     m_fileDeletes = FilledArray(changes.attachments, "deletes");
   }
 
@@ -78,8 +78,8 @@ class TableEditor {
   const EditOptions& m_options;
   TableEditResult& m_result;
   ComPtr<IJSONArray> m_fileAdds, m_fileUpdates, m_fileDeletes;
-  const ComPtr<IJSONArray> m_assetAdds = FilledArray(m_changes.assetMaps, gAdds);
-  const ComPtr<IJSONArray> m_assetUpdates = FilledArray(m_changes.assetMaps, gUpdates);
+  const ComPtr<IJSONArray> m_assetAdds = FilledArray(m_changes.assetMaps, c_adds);
+  const ComPtr<IJSONArray> m_assetUpdates = FilledArray(m_changes.assetMaps, c_updates);
 };
 
 void TableEditor::CheckRights(const EditRights& rights) const {
@@ -232,7 +232,7 @@ ConvertedModels ConvertModelsAhead(const GraphicOrvane& service, std::span<const
   const auto holdsModels = [&](int32_t id) { return Is3DObjectClass(service.layers.GetLayer(id)->source.table); };
   if (std::ranges::none_of(layerIds, holdsModels)) return models;
   feed([&](const TableChanges& changes) {
-    for (const char* list : {gUpdates, gAdds}) {
+    for (const char* list : {c_updates, c_adds}) {
       if (const auto edits = FilledArray(changes.assetMaps, list)) {
         models.ConvertAhead(changes.layer->source.table, edits);
       }

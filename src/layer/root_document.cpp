@@ -13,8 +13,6 @@
 namespace orvane {
 namespace {
 
-namespace keys = names::OrvaneInfoKeys;
-
 void AddMembers(IJSONObject* json, std::initializer_list<std::pair<std::string_view, Variant>> members) {
   for (const auto& [key, value] : members) json->Put(key, value);
 }
@@ -39,7 +37,7 @@ void AddFullSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities
   AddMembers(sync, {{"supportsPerLayerSync", info.supportsPerLayerSync},
                     {"supportsPerReplicaSync", info.supportsPerReplicaSync},
                     {"supportsRollbackOnFailure", false}});
-  AddTrueFlags(sync, {keys::supportsAsync, "supportsAttachmentsSyncDirection", "supportsSyncModelNone",
+  AddTrueFlags(sync, {"supportsAsync", "supportsAttachmentsSyncDirection", "supportsSyncModelNone",
                       "supportsExportDomainDescription"});
   if (info.hasVersionedData) sync->Put("versionCreationRule", info.versionCreationRule);
   sync->Put("supportsBiDirectionalSyncForServer", info.supportsBiDirectionalSyncForServer);
@@ -116,7 +114,7 @@ void AddGeometryEditing(const ServiceFacts& info, IJSONObject* json) {
   if (info.supportsOidReservation) {
     AddTrueFlags(json, {"supportsOidReservation", "supportsOidReservationWithoutStartReading"});
   }
-  json->Put(keys::supportsTrueCurve, true);
+  json->Put("supportsTrueCurve", true);
   AddSupportedCurveTypes(json);
   AddSupportedTrueCurvePbfFeatureEncodings(json);
 }
@@ -184,7 +182,7 @@ void AddHeights(const ServiceFacts& info, IJSONObject* json) {
   if (String model; info.spatialReference && HeightModel(info.spatialReference, &model) == S_OK) {
     ThrowIfFailed(json->AddRaw("heightModelInfo", model));
   }
-  json->Put(keys::supportsVCSProjection, true);
+  json->Put("supportsVCSProjection", true);
 }
 
 void AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
@@ -198,8 +196,8 @@ void AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
 void AddInfoInEstimates(const ServiceFacts& info, IJSONObject* json) {
   const ComPtr<IJSONArray> estimates = MakeJSONArray();
   if (info.infoInEstimatesExtent) estimates->Put(c_extent);
-  if (info.infoInEstimatesCount) estimates->Put(keys::count);
-  if (estimates->Count() > 0) json->Put(keys::infoInEstimates, estimates);
+  if (info.infoInEstimatesCount) estimates->Put("count");
+  if (estimates->Count() > 0) json->Put("infoInEstimates", estimates);
 }
 
 }  // namespace
@@ -232,7 +230,7 @@ void QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJS
   AddAdvancedEditingCapabilities(info, may, json);
   AddExtents(info, json);
   AddGeometryEditing(info, json);
-  json->Put(keys::units, TextOf(units, info.units));
+  json->Put("units", TextOf(units, info.units));
   if (info.documentInfo) json->Put("documentInfo", info.documentInfo);
   AddTrueFlags(json, {"supportsQueryDomains", "supportsQueryContingentValues"});
 

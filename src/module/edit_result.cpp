@@ -41,9 +41,9 @@ void MarkUndone(EditResults* results, EditErrorKind kind) {
 void WriteEditResultMembers(JSONWriter& writer, const EditResult& result, bool withGlobalId) {
   writer.Write(c_objectId, result.objectId);
   if (withGlobalId && result.globalId.empty()) {
-    writer.Write(gGlobalId, nullptr);
+    writer.Write(c_globalId, nullptr);
   } else if (withGlobalId) {
-    writer.Write(gGlobalId, result.globalId);
+    writer.Write(c_globalId, result.globalId);
   }
   writer.Write(c_success, result.succeeded);
   if (!result.succeeded) {

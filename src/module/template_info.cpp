@@ -8,7 +8,7 @@ namespace orvane {
 
 std::string_view DrawingToolToString(DrawingTool tool) {
   const std::string_view name = TextOf(drawingTools, static_cast<int32_t>(tool));
-  return name.empty() ? names::DrawingTool::Unknown : name;
+  return name.empty() ? "NoKnownToolName" : name;
 }
 
 HRESULT SetPrototype(TemplateInfo& info, const DataObject& source, const PropertyInfos& fields) {

@@ -131,7 +131,7 @@ void Apply(const Ledger& ledger, const Parameters& p, Request&) {
 }
 
 void Reconstruct(const Ledger& ledger, const Parameters& p, Request& request) {
-  request.answer->Put(c_reconstructedParcelCount, parcels::ReconstructFromSeeds(ledger, p.extent.value()));
+  request.answer->Put("reconstructedParcelCount", parcels::ReconstructFromSeeds(ledger, p.extent.value()));
 }
 
 void Transfer(const Ledger& ledger, const Parameters& p, Request&) {
@@ -158,37 +158,33 @@ void MergePoints(const Ledger& ledger, const Parameters& p, Request& request) {
   if (!p.updateFeatures) AddPreview(request.server.Map(), merged, request.answer);
 }
 
-namespace Name = names::ParcelOperationName;
-
 constexpr ParcelOperation kOperations[] = {
-    {"build", "BuildOperation", Name::Build, kBuildKeys, Build, ConvertLayers},
-    {"merge", "MergeOperation", Name::Merge, kMergeKeys, Merge, ValidateMerge},
-    {"clip", "ClipOperation", Name::Clip, kClipKeys, Clip, ValidateClip},
-    {"divide", "DivideOperation", Name::Divide, kDivideKeys, Divide, ValidateDivide},
-    {"copyLinesToParcelType", "CopyLinesToParcelTypeOperation", Name::CopyLinesToParcelType, kCopyLinesKeys, CopyLines,
+    {"build", "BuildOperation", "Build", kBuildKeys, Build, ConvertLayers},
+    {"merge", "MergeOperation", "Merge", kMergeKeys, Merge, ValidateMerge},
+    {"clip", "ClipOperation", "Clip", kClipKeys, Clip, ValidateClip},
+    {"divide", "DivideOperation", "Divide", kDivideKeys, Divide, ValidateDivide},
+    {"copyLinesToParcelType", "CopyLinesToParcelTypeOperation", "CopyLinesToParcelType", kCopyLinesKeys, CopyLines,
      ValidateCopyLines},
-    {"changeParcelType", "ChangeParcelTypeOperation", Name::ChangeParcelType, kChangeTypeKeys, ChangeType,
+    {"changeParcelType", "ChangeParcelTypeOperation", "ChangeParcelType", kChangeTypeKeys, ChangeType, ConvertLayers},
+    {"duplicateParcels", "DuplicateParcelsOperation", "DuplicateParcels", kDuplicateKeys, Duplicate, ConvertLayers},
+    {"deleteParcels", "DeleteParcelsOperation", "DeleteParcels", kDeleteKeys, Delete, ConvertLayers},
+    {"assignFeaturesToRecord", "AssignFeaturesToRecordOperation", "AssignFeaturesToRecord", kAssignKeys, Assign,
      ConvertLayers},
-    {"duplicateParcels", "DuplicateParcelsOperation", Name::DuplicateParcels, kDuplicateKeys, Duplicate, ConvertLayers},
-    {"deleteParcels", "DeleteParcelsOperation", Name::DeleteParcels, kDeleteKeys, Delete, ConvertLayers},
-    {"assignFeaturesToRecord", "AssignFeaturesToRecordOperation", Name::AssignFeaturesToRecord, kAssignKeys, Assign,
-     ConvertLayers},
-    {"reassignFeaturesToRecord", "ReassignFeaturesToRecordOperation", Name::ReassignFeaturesToRecord, kReassignKeys,
+    {"reassignFeaturesToRecord", "ReassignFeaturesToRecordOperation", "ReassignFeaturesToRecord", kReassignKeys,
      Reassign, ConvertLayers},
-    {"updateParcelHistory", "UpdateParcelHistoryOperation", Name::UpdateParcelHistory, kHistoryKeys, UpdateHistory,
+    {"updateParcelHistory", "UpdateParcelHistoryOperation", "UpdateParcelHistory", kHistoryKeys, UpdateHistory,
      ConvertLayers},
-    {"createSeeds", "CreateSeedsOperation", Name::CreateSeeds, kCreateSeedsKeys, CreateSeeds, ConvertLayers},
-    {"analyzeByLeastSquaresAdjustment", "AnalyzeByLSAOperation", Name::AnalyzeByLeastSquaresAdjustment, kAnalyzeKeys,
-     Analyze, ConvertLayers},
-    {"applyLeastSquaresAdjustment", "ApplyLSAOperation", Name::ApplyLeastSquaresAdjustment, kApplyKeys, Apply,
+    {"createSeeds", "CreateSeedsOperation", "CreateSeeds", kCreateSeedsKeys, CreateSeeds, ConvertLayers},
+    {"analyzeByLeastSquaresAdjustment", "AnalyzeByLSAOperation", "Analyze By LSA", kAnalyzeKeys, Analyze,
      ConvertLayers},
-    {"reconstructFromSeeds", "ReconstructFromSeedsOperation", Name::ReconstructFromSeeds, kReconstructKeys, Reconstruct,
+    {"applyLeastSquaresAdjustment", "ApplyLSAOperation", "Apply LSA", kApplyKeys, Apply, ConvertLayers},
+    {"reconstructFromSeeds", "ReconstructFromSeedsOperation", "ReconstructFromSeeds", kReconstructKeys, Reconstruct,
      ConvertLayers},
-    {"transferParcel", "TransferParcelOperation", Name::TransferParcel, kTransferKeys, Transfer, ValidateTransfer},
-    {"setParcelLineLabelPosition", "SetParcelLineLabelPosition", Name::SetParcelLineLabelPosition, kFeaturesKeys,
-     SetLabels, ConvertLayers},
-    {"shrinkToSeed", "ShrinkToSeed", Name::ShrinkToSeed, kFeaturesKeys, Shrink, ConvertLayers},
-    {"mergeParcelPoints", "MergeParcelPoints", Name::MergeParcelPoints, kMergePointsKeys, MergePoints, ConvertLayers},
+    {"transferParcel", "TransferParcelOperation", "TransferParcel", kTransferKeys, Transfer, ValidateTransfer},
+    {"setParcelLineLabelPosition", "SetParcelLineLabelPosition", "SetParcelLineLabelPosition", kFeaturesKeys, SetLabels,
+     ConvertLayers},
+    {"shrinkToSeed", "ShrinkToSeed", "ShrinkToSeed", kFeaturesKeys, Shrink, ConvertLayers},
+    {"mergeParcelPoints", "MergeParcelPoints", "MergeParcelPoints", kMergePointsKeys, MergePoints, ConvertLayers},
 };
 
 }  // namespace

@@ -138,46 +138,46 @@ constexpr Key kPreview[] = {{c_updateFeatures, Plain<&P::updateFeatures>, Exact}
 constexpr Key kRecord = {c_record, Record<&P::record>, Exact};
 constexpr Key kReplacingRecord = {c_record, ReplacingRecord, Exact};
 constexpr Key kRequiredRecord = {c_record, Record<&P::record>, Required};
-constexpr Key kParents = {c_parentParcels, ParcelList<&P::parcels>, Required};
-constexpr Key kParcels = {c_parcels, ParcelList<&P::parcels>, Required};
+constexpr Key kParents = {"parentParcels", ParcelList<&P::parcels>, Required};
+constexpr Key kParcels = {"parcels", ParcelList<&P::parcels>, Required};
 constexpr Key kParcelFeatures = {c_parcelFeatures, ParcelList<&P::parcels>, Required};
-constexpr Key kTargetType = {c_targetParcelType, Plain<&P::targetParcelType>, Required};
+constexpr Key kTargetType = {"targetParcelType", Plain<&P::targetParcelType>, Required};
 constexpr Key kTargetSubtype = {c_targetParcelSubtype, Plain<&P::targetParcelSubtype>, Required};
 constexpr Key kAreaUnit = {c_defaultAreaUnit, AreaUnit, Exact};
-constexpr Key kOverrides = {c_attributeOverrides, ReadOverrides, Exact};
+constexpr Key kOverrides = {"attributeOverrides", ReadOverrides, Exact};
 
-constexpr Key kBuild[] = {{c_buildExtent, ReadExtent, Exact}, kRecord};
+constexpr Key kBuild[] = {{"buildExtent", ReadExtent, Exact}, kRecord};
 constexpr Key kMerge[] = {
-    kParents, kReplacingRecord, kTargetType, {c_mergeInto, Plain<&P::mergeInto>, Exact}, kAreaUnit, kOverrides,
+    kParents, kReplacingRecord, kTargetType, {"mergeInto", Plain<&P::mergeInto>, Exact}, kAreaUnit, kOverrides,
 };
 constexpr Key kClip[] = {
     kParents,
     kReplacingRecord,
-    {c_clippingParcels, ParcelList<&P::clippingParcels>, Required},
-    {c_clippingGeometry, Plain<&P::clippingGeometry>, Exact},
-    {c_clipOption, Choice<&P::clipOption, clipOptions, parcels::kKeepBoth>, Exact},
+    {"clippingParcels", ParcelList<&P::clippingParcels>, Required},
+    {"clippingGeometry", Plain<&P::clippingGeometry>, Exact},
+    {"clipOption", Choice<&P::clipOption, clipOptions, parcels::kKeepBoth>, Exact},
     kAreaUnit,
 };
 constexpr Key kDivide[] = {
-    {c_divideParcelGuid, ReadDivideParcelGuid, Required},
-    {c_divideParcelType, ReadDivideParcelType, Required},
+    {"divideParcelGuid", ReadDivideParcelGuid, Required},
+    {"divideParcelType", ReadDivideParcelType, Required},
     kRequiredRecord,
-    {c_divideOption, ReadDivideOption, Required},
-    {c_divideNumberOfParts, Plain<&P::divideNumberOfParts>, Required},
-    {c_dividePartAreaOrWidth, Plain<&P::dividePartAreaOrWidth>, Required},
-    {c_divideLineBearing, Plain<&P::divideLineBearing>, Required},
-    {c_divideLeftSide, Plain<&P::divideLeftSide>, Required},
-    {c_divideDistributeRemainder, Plain<&P::divideDistributeRemainder>, Required},
+    {"divideOption", ReadDivideOption, Required},
+    {"divideNumberOfParts", Plain<&P::divideNumberOfParts>, Required},
+    {"dividePartAreaOrWidth", Plain<&P::dividePartAreaOrWidth>, Required},
+    {"divideLineBearing", Plain<&P::divideLineBearing>, Required},
+    {"divideLeftSide", Plain<&P::divideLeftSide>, Required},
+    {"divideDistributeRemainder", Plain<&P::divideDistributeRemainder>, Required},
     {c_defaultAreaUnit, AreaUnit, Required},
-    {c_divideCogoLineBearing, Plain<&P::divideCogoLineBearing>, Exact},
-    {c_divideAssociatedLines, Plain<&P::divideAssociatedLines>, Exact},
+    {"divideCogoLineBearing", Plain<&P::divideCogoLineBearing>, Exact},
+    {"divideAssociatedLines", Plain<&P::divideAssociatedLines>, Exact},
 };
 constexpr Key kCopyLines[] = {
     kParents,
     kRecord,
-    {c_markParentAsHistoric, Plain<&P::markParentAsHistoric>, Exact},
-    {c_useSourceLineAttributes, Plain<&P::useSourceLineAttributes>, Exact},
-    {c_useSourcePolygonAttributes, Plain<&P::useSourcePolygonAttributes>, Exact},
+    {"markParentAsHistoric", Plain<&P::markParentAsHistoric>, Exact},
+    {"useSourceLineAttributes", Plain<&P::useSourceLineAttributes>, Exact},
+    {"useSourcePolygonAttributes", Plain<&P::useSourcePolygonAttributes>, Exact},
     kTargetType,
     {c_targetParcelSubtype, Plain<&P::targetParcelSubtype>, Exact},
     kOverrides,
@@ -185,48 +185,48 @@ constexpr Key kCopyLines[] = {
 constexpr Key kChangeType[] = {kParcels, kTargetType, kTargetSubtype};
 constexpr Key kDuplicate[] = {
     kParcels,
-    {c_parcelFieldMap, ReadFieldMap, Exact},
+    {"parcelFieldMap", ReadFieldMap, Exact},
     kTargetType,
     kTargetSubtype,
-    {c_repeatCount, Plain<&P::repeatCount>},
-    {c_updateField, Plain<&P::updateField>},
-    {c_startValue, Plain<&P::startValue>},
-    {c_incrementValue, Plain<&P::incrementValue>},
+    {"repeatCount", Plain<&P::repeatCount>},
+    {"updateField", Plain<&P::updateField>},
+    {"startValue", Plain<&P::startValue>},
+    {"incrementValue", Plain<&P::incrementValue>},
     kRequiredRecord,
 };
 constexpr Key kDelete[] = {kParcels};
-constexpr Key kAssign[] = {kParcelFeatures, kRecord, {c_writeAttribute, Plain<&P::writeAttribute>, Required}};
+constexpr Key kAssign[] = {kParcelFeatures, kRecord, {"writeAttribute", Plain<&P::writeAttribute>, Required}};
 constexpr Key kReassign[] = {
-    {c_sourceRecord, Record<&P::sourceRecord>, Required},
-    {c_targetRecord, Record<&P::targetRecord>, Required},
-    {c_deleteSourceRecord, Plain<&P::deleteSourceRecord>},
+    {"sourceRecord", Record<&P::sourceRecord>, Required},
+    {"targetRecord", Record<&P::targetRecord>, Required},
+    {"deleteSourceRecord", Plain<&P::deleteSourceRecord>},
 };
-constexpr Key kHistory[] = {kParcelFeatures, {c_setAsHistoric, Plain<&P::setAsHistoric>, Required}, kRecord};
+constexpr Key kHistory[] = {kParcelFeatures, {"setAsHistoric", Plain<&P::setAsHistoric>, Required}, kRecord};
 constexpr Key kCreateSeeds[] = {{c_extent, ReadExtent, Exact}, kRecord};
 constexpr Key kAnalyze[] = {
-    {c_analysisType, Choice<&P::analysisType, parcelAnalysisTypes, parcels::kWeightedAdjustment>, Required},
-    {c_convergenceTolerance, Plain<&P::convergenceTolerance>, Required},
+    {"analysisType", Choice<&P::analysisType, parcelAnalysisTypes, parcels::kWeightedAdjustment>, Required},
+    {"convergenceTolerance", Plain<&P::convergenceTolerance>, Required},
     {c_parcelFeatures, ParcelList<&P::parcels>, Exact},
 };
 constexpr Key kApply[] = {
-    {c_movementTolerance, Plain<&P::movementTolerance>, Required},
-    {c_updateAttributes, Plain<&P::updateAttributes>},
+    {"movementTolerance", Plain<&P::movementTolerance>, Required},
+    {"updateAttributes", Plain<&P::updateAttributes>},
 };
 constexpr Key kReconstruct[] = {{c_extent, ReadExtent, Required}};
 constexpr Key kTransfer[] = {
-    {c_transferParcelFeature, ReadTransferParcel, Required},
+    {"transferParcelFeature", ReadTransferParcel, Required},
     {c_sourceParcelFeatures, ParcelList<&P::sourceParcelFeatures>},
-    {c_targetParcelFeatures, ParcelList<&P::parcels>, Required},
+    {"targetParcelFeatures", ParcelList<&P::parcels>, Required},
     kReplacingRecord,
     kAreaUnit,
 };
 constexpr Key kFeatures[] = {kParcelFeatures};
 constexpr Key kMergePoints[] = {
-    {c_points, ReadPoints, Required},
-    {c_preservePointGuid, Plain<&P::preservePointGuid>, Exact},
-    {c_locationPointGuid, Plain<&P::locationPointGuid>, Exact},
+    {"points", ReadPoints, Required},
+    {"preservePointGuid", Plain<&P::preservePointGuid>, Exact},
+    {"locationPointGuid", Plain<&P::locationPointGuid>, Exact},
     {c_updateFeatures, Plain<&P::updateFeatures>, Required},
-    {c_removeLines, Plain<&P::removeLines>, Required},
+    {"removeLines", Plain<&P::removeLines>, Required},
     kOverrides,
 };
 

@@ -40,9 +40,9 @@ void AddPreview(IMapServer* map, const parcels::MergedPoints& merged, IJSONObjec
     if (service) ThrowIfFailed(service->GetLayerIdOfDataset(changed.table, &layerId));
     if (layerId < 0 || IsVisible(map, layerId, changed)) Encode(changed, layerId, edits.add_layer_edits());
   }
-  answer->Put(c_featuresCollapsed, merged.collapsed);
-  answer->Put(c_geometriesCorrupted, merged.corrupted);
-  answer->Put(c_pbfResponse, Variant::FromBytes(edits.SerializeAsString()));
+  answer->Put("featuresCollapsed", merged.collapsed);
+  answer->Put("geometriesCorrupted", merged.corrupted);
+  answer->Put("pbfResponse", Variant::FromBytes(edits.SerializeAsString()));
 }
 
 }  // namespace orvane::parcelfabric

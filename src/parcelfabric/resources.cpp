@@ -24,7 +24,7 @@ void AddMessages(const JobInfo& job, IJSONObject* error, IJSONObject* status) {
   const auto details = Member<ComPtr<IJSONArray>>(error, c_details).value_or(MakeJSONArray());
   String detail;
   for (int32_t i = 0; details->Get(i, &detail) == S_OK; ++i) add(detail);
-  status->Put(c_messages, list);
+  status->Put("messages", list);
 }
 
 // It begins with what the operation itself has answered. The edits are not listed: they may be long out of date.

@@ -35,7 +35,7 @@ constexpr ParameterKey<Parameters> kOwnKeys[] = {
     {"attachmentsDefinitionExpression", Unchecked<&Parameters::attachmentsDefinitionExpression>},
     {"attachmentTypes", Plain<&Parameters::attachmentTypes>},
     {"keywords", Plain<&Parameters::keywords>},
-    {gSize, Plain<&Parameters::size>},
+    {c_size, Plain<&Parameters::size>},
     {"returnUrl", Plain<&Parameters::returnUrl>},
     {"returnMetadata", Plain<&Parameters::returnMetadata>},
     {"returnDistinctKeywords", Plain<&Parameters::returnDistinctKeywords>},
@@ -76,7 +76,7 @@ AttachmentQuery ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, co
   // Further sizes do not count.
   const std::vector<int64_t>& sizes = parameters.size;
   if (std::ranges::any_of(sizes, [](int64_t size) { return size < 0; }))
-    Fail(RefuseParameter(E_PARAMETER_VALUE, gSize));
+    Fail(RefuseParameter(E_PARAMETER_VALUE, c_size));
   if (sizes.size() > 0) wanted.minSize = sizes[0];
   if (sizes.size() > 1) wanted.maxSize = sizes[1];
   wanted.types = parameters.attachmentTypes;

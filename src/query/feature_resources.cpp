@@ -157,8 +157,8 @@ bool FeatureResource::StoresWithAttachments(AttachmentRole role) const {
 ComPtr<IJSONObject> FeatureResource::Describe(const Attachment& attachment) const {
   const auto description = MakeJSONObject();
   description->Put(c_id, attachment.id);
-  description->Put(gContentType, attachment.contentType);
-  description->Put(gSize, attachment.size);
+  description->Put(c_contentType, attachment.contentType);
+  description->Put(c_size, attachment.size);
   description->Put(c_name, attachment.name);
   if (StoresWithAttachments(AttachmentRole::Keywords)) description->Put("keywords", attachment.keywords);
   return description;
@@ -172,8 +172,8 @@ ComPtr<IJSONObject> FeatureResource::DescribeForList(const Attachment& info) con
     if (Succeeded(ParseJSON(info.exifInfo, exif.Out()))) description->Put("exifInfo", exif);
     ClearErrorInfo();
   }
-  if (!info.globalId.empty()) description->Put(gGlobalId, info.globalId);
-  if (!info.parentGlobalId.empty()) description->Put(gParentGlobalId, info.parentGlobalId);
+  if (!info.globalId.empty()) description->Put(c_globalId, info.globalId);
+  if (!info.parentGlobalId.empty()) description->Put(c_parentGlobalId, info.parentGlobalId);
   return description;
 }
 
@@ -227,7 +227,7 @@ void FeatureResource::AnswerThroughFile(const Attachment& attachment) {
   writer.StartObject();
   writer.Write("outputPath", file);
   writer.Write(c_name, attachment.name);
-  writer.Write(gContentType, attachment.contentType);
+  writer.Write(c_contentType, attachment.contentType);
   writer.EndObject();
   AnswerBytes(m_call.response, writer.TakeText(), attachment.contentType);
   m_call.response.Properties()->Put("returnType", "file");

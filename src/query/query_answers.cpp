@@ -17,12 +17,12 @@ namespace {
 void StartCollection(JSONWriter& writer) { writer.Write(c_type, "FeatureCollection"); }
 
 void EndCollection(JSONWriter& writer) {
-  writer.StartArray(gFeaturesName);
+  writer.StartArray(c_features);
   writer.EndArray();
 }
 
 void WriteCount(JSONWriter& writer, bool geoJson, int64_t count) {
-  if (geoJson) writer.StartObject(gProperties);
+  if (geoJson) writer.StartObject(c_properties);
   writer.Write("count", count);
   if (geoJson) writer.EndObject();
 }
@@ -80,10 +80,10 @@ QueryAnswer CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const
   writer.StartObject();
   if (geoJson) {
     StartCollection(writer);
-    writer.StartObject(gProperties);
+    writer.StartObject(c_properties);
   }
   JSONSerializerZRN(writer, layer).WriteObjectIds(ids);
-  if (exceeded) writer.Write(gExceededTransferLimitName, true);
+  if (exceeded) writer.Write(c_exceededTransferLimit, true);
   if (geoJson) {
     writer.EndObject();
     EndCollection(writer);

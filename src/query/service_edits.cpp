@@ -108,7 +108,7 @@ String WrittenFeatures(const GraphicOrvane& service, const GraphicFeatureLayer& 
     if (!IsUsable(reference)) reference = layer.geometry.spatialReference;
     if (!SameReference(reference, layer.geometry.spatialReference)) options.spatialReference = reference;
     SetupGeoTransformation(layer, nullptr, options.spatialReference);
-    AppendReference(reference, true, writer.Raw(gSpatialRefName));
+    AppendReference(reference, true, writer.Raw(c_spatialReference));
   }
 
   const ShapeParameters shapes{.returnZ = true,

@@ -97,7 +97,7 @@ class ServiceQuery {
       if (m_exceeded) break;
     }
     m_writer.EndArray();
-    if (m_exceeded) m_writer.Write(gExceededTransferLimitName, true);
+    if (m_exceeded) m_writer.Write(c_exceededTransferLimit, true);
     m_writer.EndObject();
     AnswerDocument(m_call.response, m_writer);
 
@@ -141,7 +141,7 @@ class ServiceQuery {
     const IdPage page = Reported([&] { return QueryIDs(layer, query); });
     StartLayer(layer);
     JSONSerializerZRN(m_writer, layer).WriteObjectIds(page.ids);
-    if (page.exceeded) m_writer.Write(gExceededTransferLimitName, true);
+    if (page.exceeded) m_writer.Write(c_exceededTransferLimit, true);
     EndLayer(kCostOfObject, std::ssize(page.ids));
   }
 

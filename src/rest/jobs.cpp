@@ -106,10 +106,10 @@ String ServicePropertiesText(const ServiceCall& call, std::string_view method) {
   const ServiceMap& map = call.server.map;
   const auto properties = MakeJSONObject();
   properties->Put(c_capabilities, call.request.capabilities);
-  properties->Put(c_serviceName, ServiceName());
-  properties->Put(c_virtualOutputDir, map.virtualOutputDirectory);
-  properties->Put(c_outputDir, map.outputDirectory);
-  properties->Put(c_maxRecordCount, call.server.info->maxRecordCount);
+  properties->Put("serviceName", ServiceName());
+  properties->Put("virtualOutputDir", map.virtualOutputDirectory);
+  properties->Put("outputDir", map.outputDirectory);
+  properties->Put("maxRecordCount", call.server.info->maxRecordCount);
   if (const String id = SettingText(map.server, c_serviceId).value_or(""); !id.empty()) {
     properties->Put(c_serviceId, id);
   } else {

@@ -15,9 +15,9 @@
 namespace orvane {
 namespace {
 
-constexpr const char* kCostKeys[] = {names::MeteringKey::QueryCount, names::MeteringKey::Feature,
-                                     names::MeteringKey::Attachment, names::MeteringKey::HtmlPopup,
-                                     names::MeteringKey::Query};
+constexpr const char* kCostKeys[] = {"costUnitsPerRequestUnit_queryCount", "costUnitsPerRequestUnit_feature",
+                                     "costUnitsPerRequestUnit_Attachment", "costUnitsPerRequestUnit_htmlPopup",
+                                     "costUnitsPerRequestOutObject_query"};
 
 constexpr char kWebhookMethod[] = "GraphicOrvane::InitWebhookQueue";
 constexpr WebhookKeys kInProcessWebhookKeys = {c_QVWebhookEventsInProc, c_queueIdInProc, c_queueConnectionInProc};

@@ -42,7 +42,7 @@ void WriteReplicaResponse(const GraphicOrvane& service, const Replica& replica, 
   using enum ReplicaResponseType;
   JSONWriter writer;
   writer.StartObject();
-  writer.Write(gTransportType, RestText(TransportType::Url));
+  writer.Write(c_transportType, RestText(TransportType::Url));
   writer.Write(kResponseType, RestText(type));
   if (type == Data || type == Edits || type == NoEdits) WriteGenerations(service, replica, writer);
   if (!replica.id.empty()) writer.Write(kReplicaId, replica.id);

@@ -65,7 +65,7 @@ HRESULT ReadEditsUploadId(P& p, std::string_view key) {
   String format;
   RETURN_IF_FAILED(Take(p.input, kEditsUploadFormat, &format));
   const HRESULT read = Take(p.input, key, &p.editsUploadId);
-  p.editsUploadIsGeodatabase = !p.editsUploadId.empty() && EqualNoCase(format, names::SyncDataFormat::SqLite);
+  p.editsUploadIsGeodatabase = !p.editsUploadId.empty() && EqualNoCase(format, c_SqLite);
   return read;
 }
 
@@ -153,7 +153,7 @@ HRESULT ReadLayerQueries(P& p, std::string_view key) {
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.
-    if (Take(*query, gFieldsName, &fields) != S_OK && IsGiven(*query, gFieldsName)) return S_FALSE;
+    if (Take(*query, c_fields, &fields) != S_OK && IsGiven(*query, c_fields)) return S_FALSE;
     if (!fields.empty()) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
   }
   return S_OK;
@@ -164,7 +164,7 @@ HRESULT ReadElsewhere(P&, std::string_view) { return S_OK; }
 
 constexpr ParameterKey<P> kCommonKeys[] = {
     {kRequestUploadId, ReadElsewhere},
-    {gTransportType, Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>},
+    {c_transportType, Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>},
     {c_async, Plain<&P::async>},
     {"timeReferenceUnknownClient", Plain<&P::timeReferenceUnknownClient>},
     {"returnAttachmentsDataByUrl", Plain<&P::returnAttachmentsDataByUrl>},

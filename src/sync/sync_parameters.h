@@ -52,7 +52,7 @@ struct ZRNSyncRESTParameters : RequestParameters {
   // The reader's own words for a refusal, where it has some; the thread's error information has them always.
   String errorText;
 
-  String replicaName = names::ReplicaNamePrefix::Default;
+  String replicaName = c_defaultReplicaPrefix;
   bool replicaNameGiven = false;
   String replicaID;
   TransportType transportType = TransportType::Url;

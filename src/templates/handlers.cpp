@@ -17,7 +17,7 @@ struct TemplateRequest {
 
   TemplateRequest(ServiceCall& call, std::string_view method, Formats formats = {"json"})
       : call(call), reporter(call, method), manager(call.server) {
-    SetOperationCategory(call, names::RequestCategory::SharedTemplates);
+    SetOperationCategory(call, "sharedTemplates");
     const HRESULT opened = manager.store.Open(call.server.data.workspace);
     if (opened == E_NOT_FOUND) {
       Fail(reporter.RefuseWithText(400, Message(Msg::SharedTemplatesNotSupported),

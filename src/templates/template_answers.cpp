@@ -17,7 +17,7 @@ constexpr int32_t kLayerIdsLength = 2047;
 constexpr int32_t kPrivate = 1, kProtected = 2, kNoLayer = -1;
 
 constexpr std::pair<std::string_view, std::string_view> kClientNames[] = {
-    {c_fnEditingTemplatesObjectId, kTemplateId},     {c_fnEditingTemplatesGlobalId, gGlobalId},
+    {c_fnEditingTemplatesObjectId, kTemplateId},     {c_fnEditingTemplatesGlobalId, c_globalId},
     {c_fnEditingTemplatesDefaultTool, kDefaultTool}, {c_fnEditingTemplatesUserIdentity, kUserIdentity},
     {c_fnEditingTemplatesDatasetGUID, c_layerIds},
 };
@@ -55,7 +55,7 @@ void WriteJSON(const ShownTemplate& shown, JSONWriter& writer) {
   const SharedTemplate& row = shown.row;
   writer.StartObject();
   writer.Write(kTemplateId, row.id);
-  writer.Write(gGlobalId, GuidText(row.globalId));
+  writer.Write(c_globalId, GuidText(row.globalId));
   writer.Write(c_name, shown.name);
   writer.Write(kDefaultTool, row.defaultTool ? Variant(GuidText(*row.defaultTool)) : Variant::Null());
   writer.Write(c_type, String(TextOf(templateTypes, shown.Type())));
@@ -95,7 +95,7 @@ void WritePbf(const ShownTemplate& shown, kelvoPBuffer::SharedTemplate* message)
 void AnswerJSON(std::span<const ShownTemplate> templates, ISpatialReference* reference, RestResponse& response) {
   JSONWriter writer;
   writer.StartObject();
-  if (reference) AppendReference(reference, false, writer.Raw(gSpatialReference));
+  if (reference) AppendReference(reference, false, writer.Raw(c_spatialReference));
   writer.StartArray("templates");
   for (const ShownTemplate& shown : templates) WriteJSON(shown, writer);
   writer.EndArray();
@@ -154,7 +154,7 @@ void WriteTemplateResults(std::span<const SharedTemplate> templates, RestRespons
   for (const SharedTemplate& row : templates) {
     writer.StartObject();
     writer.Write(kTemplateId, row.id);
-    writer.Write(gGlobalId, GuidText(row.globalId));
+    writer.Write(c_globalId, GuidText(row.globalId));
     writer.Write(kHash, row.hash.value_or(""));
     writer.EndObject();
   }

@@ -86,7 +86,7 @@ constinit const ParameterTable<ShareTemplatesRestParameters> kTemplateListParame
 RequestedTemplate PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json) {
   RequestedTemplate read;
   SharedTemplate& row = read.row;
-  if (const auto text = Member<String>(json, gGlobalId); text && Take(json, gGlobalId, &row.globalId) != S_OK) {
+  if (const auto text = Member<String>(json, c_globalId); text && Take(json, c_globalId, &row.globalId) != S_OK) {
     Fail(RefuseRequest(E_FAIL, Message(Msg::InvalidGuid, EncodeMarkup(*text))));
   }
   row.name = ReadMember<String>(json, c_name);

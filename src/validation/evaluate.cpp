@@ -73,10 +73,10 @@ using P = EvaluateParams;
 constexpr ParameterKey<P> kKeys[] = {
     {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
     {c_sessionId, Plain<&P::sessionId>, Need::Exact},
-    {c_evaluationArea, ReadArea, Need::Exact},
-    {c_changesInVersion, Plain<&P::changesInVersion>, Need::Exact},
-    {c_selection, Throwing<ReadSelection>, Need::Exact},
-    {c_evaluationType, Throwing<ReadTypes>, Need::Required},
+    {"evaluationArea", ReadArea, Need::Exact},
+    {"changesInVersion", Plain<&P::changesInVersion>, Need::Exact},
+    {"selection", Throwing<ReadSelection>, Need::Exact},
+    {"evaluationType", Throwing<ReadTypes>, Need::Required},
     {c_returnEdits, Plain<&P::returnEdits>, Need::Exact},
     {c_async, Plain<&P::async>, Need::Exact},
 };

@@ -23,7 +23,7 @@ struct UpdateErrorsParams : EditParameters {
 
 namespace {
 
-namespace status = names::ValidationErrorStatus;
+namespace status = ValidationErrorStatus;
 
 // It has no field: the status tells it.
 constexpr std::string_view kIsResolved = "ISRESOLVED";
@@ -38,7 +38,7 @@ Code TakeWord(IJSONObject* element, std::string_view key, CodeTable words) {
 void ReadFeature(IJSONObject* feature, ErrorFeatureMap* features) {
   const std::optional<Guid> globalId = GuidOf(TakeMember<String>(feature, "globalId"));
   if (!globalId) Fail(E_PARAMETER_VALUE);
-  const auto attributes = TakeMember<ComPtr<IJSONObject>>(feature, c_jsonFields);
+  const auto attributes = TakeMember<ComPtr<IJSONObject>>(feature, c_attributes);
   AttributeList changes(attributes->Count());
   for (int32_t i = 0; i < attributes->Count(); ++i)
     ThrowIfFailed(attributes->GetAt(i, &changes[i].first, &changes[i].second));

@@ -70,7 +70,7 @@ ComPtr<IJSONObject> ResultEntry(const ServedTables& tables, const ReviewError& e
   const auto entry = MakeJSONObject();
   if (Succeeded(result.status)) {
     entry->Put(c_objectId, result.errorId);
-    entry->Put(gGlobalId, result.globalId);
+    entry->Put(c_globalId, result.globalId);
     entry->Put(c_errorType, TextOf(validationWriteErrorTypes, error.writeErrorType));
   }
   entry->Put(kErrorLayerId, ErrorLayerId(tables, result.errorType));

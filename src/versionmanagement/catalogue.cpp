@@ -39,15 +39,15 @@ constexpr ParameterKey<VersionParameters> kDeleteKeys[] = {
 
 constexpr ParameterKey<VersionParameters> kAlterKeys[] = {
     {c_versionName, Unchecked<&VersionParameters::versionName>, Need::Exact},
-    {c_ownerName, Plain<&VersionParameters::ownerName>, Need::Exact},
+    {"ownerName", Plain<&VersionParameters::ownerName>, Need::Exact},
     {c_description, Plain<&VersionParameters::description>, Need::Exact},
     {c_accessPermission, Word<&VersionParameters::access, versionAccesses>, Need::Exact},
 };
 
 constexpr ParameterKey<VersionListParameters> kListKeys[] = {
-    {c_ownerFilter, Plain<&VersionListParameters::owner>, Need::Exact},
-    {c_nameFilter, Plain<&VersionListParameters::name>, Need::Exact},
-    {c_includeHidden, Plain<&VersionListParameters::includeHidden>, Need::Exact},
+    {"ownerFilter", Plain<&VersionListParameters::owner>, Need::Exact},
+    {"nameFilter", Plain<&VersionListParameters::name>, Need::Exact},
+    {"includeHidden", Plain<&VersionListParameters::includeHidden>, Need::Exact},
 };
 
 struct TextLimit {
@@ -139,7 +139,7 @@ void HandleREST_CreateOperation(Call& call) {
 
   JSONWriter writer;
   writer.StartObject();
-  WriteVersionInfo(c_versionInfo, info, writer);
+  WriteVersionInfo("versionInfo", info, writer);
   writer.EndObject();
   operation.End(";Version Name:%s;", info.name);
   AnswerDocument(call.response, writer);

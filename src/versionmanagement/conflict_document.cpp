@@ -17,7 +17,7 @@ namespace {
 constexpr int32_t kNoLayer = -1;
 
 enum State { kBranch, kAncestor, kDefault, kStates };
-constexpr const char* kStateKeys[kStates] = {c_branchVersion, c_ancestorVersion, c_defaultVersion};
+constexpr const char* kStateKeys[kStates] = {"branchVersion", "ancestorVersion", "defaultVersion"};
 
 struct Category {
   IdSet ConflictClass::*ids;
@@ -26,9 +26,9 @@ struct Category {
 };
 
 constexpr Category kCategories[] = {
-    {&ConflictClass::updateUpdate, c_updateUpdateConflicts, kStates},
-    {&ConflictClass::updateDelete, c_updateDeleteConflicts, kDefault},
-    {&ConflictClass::deleteUpdate, c_deleteUpdateConflicts, kBranch},
+    {&ConflictClass::updateUpdate, "updateUpdateConflicts", kStates},
+    {&ConflictClass::updateDelete, "updateDeleteConflicts", kDefault},
+    {&ConflictClass::deleteUpdate, "deleteUpdateConflicts", kBranch},
 };
 
 constexpr AttachmentRole kShownOfAttachments[] = {AttachmentRole::AttachmentId, AttachmentRole::GlobalId,
@@ -144,7 +144,7 @@ class ClassWriter {
       if (states[state]) ThrowIfFailed(features.Write(kStateKeys[state], states[state]));
     }
     m_writer.Write(c_note, conflict.note);
-    m_writer.Write(c_isInspected, conflict.isInspected);
+    m_writer.Write("isInspected", conflict.isInspected);
     if (conflict.category != ConflictCategory::None)
       m_writer.Write(c_category, TextOf(conflictCategories, static_cast<int32_t>(conflict.category)));
     m_writer.EndObject();

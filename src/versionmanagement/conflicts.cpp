@@ -47,8 +47,8 @@ void ReadMarks(InspectParameters& parameters, std::string_view name) {
 
 constexpr ParameterKey<InspectParameters> kInspectKeys[] = {
     {c_sessionId, Plain<&InspectParameters::sessionId>, Need::Required},
-    {c_setInspected, Plain<&InspectParameters::setInspected>, Need::Exact},
-    {c_inspectAll, Plain<&InspectParameters::inspectAll>, Need::Exact},
+    {"setInspected", Plain<&InspectParameters::setInspected>, Need::Exact},
+    {"inspectAll", Plain<&InspectParameters::inspectAll>, Need::Exact},
     {c_conflicts, Throwing<ReadMarks>, Need::Exact},
 };
 

@@ -29,7 +29,7 @@ using ResultType = Parameters::ResultType;
 constexpr ParameterKey<Parameters> kKeys[] = {
     {c_sessionId, Plain<&Parameters::sessionId>, Need::Exact},
     {c_moment, PastMoment<&Parameters::moment>, Need::Exact},
-    {c_fromMoment, GivenMoment<&Parameters::fromMoment>, Need::Exact},
+    {"fromMoment", GivenMoment<&Parameters::fromMoment>, Need::Exact},
     {c_resultType, Word<&Parameters::resultType, differencesResultTypes>, Need::Exact},
     {c_layers, Plain<&Parameters::layers>, Need::Exact},
     {c_async, Plain<&Parameters::async>, Need::Exact},
@@ -37,7 +37,7 @@ constexpr ParameterKey<Parameters> kKeys[] = {
 };
 
 constexpr std::pair<Change, const char*> kKinds[] = {
-    {Change::Insert, c_inserts}, {Change::Update, c_updates}, {Change::Delete, c_deletes}};
+    {Change::Insert, "inserts"}, {Change::Update, c_updates}, {Change::Delete, c_deletes}};
 
 // Both are fixed before the first row is read, so that edits which come meanwhile enter no part of the answer.
 struct Span {
@@ -115,7 +115,7 @@ class DifferenceWriter {
 
   void NeedLayer(int32_t layerId) {
     if (!std::exchange(m_hasList, true))
-      m_writer.StartArray(m_type == ResultType::Features ? c_features : c_differences);
+      m_writer.StartArray(m_type == ResultType::Features ? c_features : "differences");
     if (std::exchange(m_hasLayer, true)) return;
     m_writer.StartObject();
     m_writer.Write(c_layerId, layerId);

@@ -24,12 +24,12 @@ namespace {
 constexpr int64_t kMillisecondsPerHour = 3'600'000;
 
 constexpr ParameterKey<LockFilter> kLockInfosKeys[] = {
-    {c_versionOwnerFilter, Plain<&LockFilter::owner>, Need::Exact},
-    {c_versionNameFilter, Plain<&LockFilter::name>, Need::Exact},
-    {c_lockOwnerFilter, Plain<&LockFilter::lockOwner>, Need::Exact},
-    {c_lockTypeFilter, Word<&LockFilter::lockType, lockTypes>, Need::Exact},
-    {c_includeHiddenVersions, Plain<&LockFilter::includeHidden>, Need::Exact},
-    {c_includeExpiredLocks, Plain<&LockFilter::includeExpired>, Need::Exact},
+    {"versionOwnerFilter", Plain<&LockFilter::owner>, Need::Exact},
+    {"versionNameFilter", Plain<&LockFilter::name>, Need::Exact},
+    {"lockOwnerFilter", Plain<&LockFilter::lockOwner>, Need::Exact},
+    {"lockTypeFilter", Word<&LockFilter::lockType, lockTypes>, Need::Exact},
+    {"includeHiddenVersions", Plain<&LockFilter::includeHidden>, Need::Exact},
+    {"includeExpiredLocks", Plain<&LockFilter::includeExpired>, Need::Exact},
 };
 
 constexpr ParameterKey<PurgeParameters> kPurgeKeys[] = {
@@ -51,10 +51,10 @@ void WriteLock(const VersionInfo& version, const VersionLock& lock, Form form, J
   if (form == Form::Long) {
     writer.Write(c_sessionId, lock.session);
     writer.Write(c_lockDate, lock.date);
-    writer.Write(c_lockDuration, lock.hours);
+    writer.Write("lockDuration", lock.hours);
   }
-  writer.Write(c_lockType, lock.type == kReadLock ? c_read : c_write);
-  if (form == Form::Long) writer.Write(c_canPost, lock.canPost);
+  writer.Write("lockType", lock.type == kReadLock ? "read" : "write");
+  if (form == Form::Long) writer.Write("canPost", lock.canPost);
   writer.EndObject();
 }
 
@@ -68,7 +68,7 @@ void AnswerLocks(const Operation& operation, const LockFilter& filter, Form form
 
   JSONWriter writer;
   writer.StartObject();
-  writer.StartArray(c_locks);
+  writer.StartArray("locks");
   const Moment now = NowMoment();
   for (const VersionLock& lock : locks) {
     const auto version = std::ranges::find(list, lock.version, &VersionInfo::id);

@@ -30,13 +30,13 @@ void SomeRows(Parameters& parameters, std::string_view key) {
 
 using Key = ParameterKey<Parameters>;
 constexpr Key kSession = {c_sessionId, Plain<&Parameters::sessionId>, Need::Required};
-constexpr Key kDetection = {c_conflictDetection, Word<&Parameters::detection, conflictDetectionTypes>, Need::Exact};
+constexpr Key kDetection = {"conflictDetection", Word<&Parameters::detection, conflictDetectionTypes>, Need::Exact};
 constexpr Key kAsync = {c_async, Plain<&Parameters::async>, Need::Exact};
 
 constexpr Key kReconcileKeys[] = {kSession,
-                                  {c_abortIfConflicts, Plain<&Parameters::abortIfConflicts>, Need::Exact},
+                                  {"abortIfConflicts", Plain<&Parameters::abortIfConflicts>, Need::Exact},
                                   kDetection,
-                                  {c_withPost, Plain<&Parameters::withPost>, Need::Exact},
+                                  {"withPost", Plain<&Parameters::withPost>, Need::Exact},
                                   kAsync};
 constexpr Key kRestoreKeys[] = {kSession, {c_rows, Rows<&Parameters::rows>, Need::Required}};
 constexpr Key kPostKeys[] = {kSession, {c_rows, Rows<&Parameters::rows>, Need::Exact}, kAsync};
@@ -152,7 +152,7 @@ void HandleREST_ReconcileOperation(Call& call) {
   if (posts) NotifyPostWebhook(operation, moment);
   operation.log.Trace("Returned moment: %f", static_cast<double>(moment));
   operation.End();
-  operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}, {c_didPost, posts}});
+  operation.Answer({{c_hasConflicts, hasConflicts}, {c_moment, moment}, {"didPost", posts}});
 }
 
 void HandleREST_RestoreRowsOperation(Call& call) {

@@ -34,7 +34,7 @@ void CheckRepairTypes(VerifyParameters& parameters, std::string_view key) {
 
 constexpr ParameterKey<VerifyParameters> kVerifyKeys[] = {
     {c_layerIds, Plain<&VerifyParameters::layerIds>, Need::Required},
-    {c_types, Throwing<CheckRepairTypes>, Need::Exact},
+    {"types", Throwing<CheckRepairTypes>, Need::Exact},
 };
 
 }  // namespace
@@ -51,8 +51,8 @@ void HandleREST_RootResource(Call& call) {
   writer.StartObject();
   writer.Write(c_name, "Version Management Server");
   writer.Write(c_type, "Map Server Extension");
-  writer.Write(c_defaultVersionName, info.name);
-  writer.Write(c_defaultVersionGuid, GuidText(info.guid));
+  writer.Write("defaultVersionName", info.name);
+  writer.Write("defaultVersionGuid", GuidText(info.guid));
   writer.StartObject(c_capabilities);
   for (const char* name : kSupported) writer.Write(name, true);
   writer.EndObject();

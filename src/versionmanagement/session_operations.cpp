@@ -19,7 +19,7 @@ constexpr ParameterKey<Parameters> kSessionKey = {c_sessionId, Plain<&Parameters
 constexpr ParameterKey<Parameters> kSessionKeys[] = {kSessionKey};
 constexpr ParameterKey<Parameters> kStopEditingKeys[] = {
     kSessionKey,
-    {c_saveEdits, Plain<&Parameters::saveEdits>, Need::Required},
+    {"saveEdits", Plain<&Parameters::saveEdits>, Need::Required},
 };
 constexpr ParameterKey<Parameters> kUndoKeys[] = {
     kSessionKey,

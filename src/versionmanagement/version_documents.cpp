@@ -17,23 +17,23 @@ void WriteMomentOrNull(const char* key, Moment moment, JSONWriter& writer) {
 
 void WriteHead(const VersionInfo& version, JSONWriter& writer) {
   WriteVersionIdentity(version, writer);
-  writer.Write(c_versionId, version.id);
+  writer.Write("versionId", version.id);
   writer.Write(c_description, version.description);
   writer.Write(c_creationDate, version.created);
-  writer.Write(c_modifiedDate, version.modified);
-  WriteMomentOrNull(c_reconcileDate, version.reconciled, writer);
+  writer.Write("modifiedDate", version.modified);
+  WriteMomentOrNull("reconcileDate", version.reconciled, writer);
 }
 
 void WriteAncestors(const VersionInfo& version, JSONWriter& writer) {
-  WriteMomentOrNull(c_previousAncestorDate, version.previousAncestor, writer);
-  WriteMomentOrNull(c_commonAncestorDate, version.ancestor, writer);
+  WriteMomentOrNull("previousAncestorDate", version.previousAncestor, writer);
+  WriteMomentOrNull("commonAncestorDate", version.ancestor, writer);
 }
 
 }  // namespace
 
 void WriteVersionIdentity(const VersionInfo& version, JSONWriter& writer) {
   writer.Write(c_versionName, version.name);
-  writer.Write(c_versionGuid, GuidText(version.guid));
+  writer.Write("versionGuid", GuidText(version.guid));
 }
 
 bool HasKnownAccess(const VersionInfo& version) { return !TextOf(versionAccesses, version.access).empty(); }
@@ -59,11 +59,11 @@ void VersionResponse(IVersion* version, const VersionInfo& info, const ServerSid
   WriteHead(info, writer);
   WriteAncestors(info, writer);
   WriteMomentOrNull(c_evaluationDate, info.isDefault ? 0 : info.evaluated, writer);
-  writer.Write(c_isBeingEdited, readers < std::ssize(locks));
-  writer.Write(c_isBeingRead, readers > 0);
+  writer.Write("isBeingEdited", readers < std::ssize(locks));
+  writer.Write("isBeingRead", readers > 0);
   writer.Write(c_hasConflicts, state.hasConflicts);
-  writer.Write(c_hasUninspectedConflicts, state.hasUninspected);
-  writer.Write(c_isLocked, !locks.empty());
+  writer.Write("hasUninspectedConflicts", state.hasUninspected);
+  writer.Write("isLocked", !locks.empty());
   writer.Write(c_lockOwner, locks.empty() ? String() : locks.back().owner);
   writer.Write(c_lockDate, kNoLockDate);
   writer.Write(c_access, TextOf(versionAccesses, info.access));

@@ -26,8 +26,8 @@ AMFSerializerZRN::AMFSerializerZRN(AMFWriter& writer, const GraphicFeatureLayer&
 
 void AMFSerializerZRN::WriteFeatureSet(const DataObjects& set) {
   m_writer.StartObject(
-      gFeatureSetObjName,
-      {"objectIdFieldName", "globalIdFieldName", gGeometryTypeName, gSRName, gFieldsName, gFeaturesName}, true,
+      "com.kelvo.opx.tasks.FeatureSet",
+      {"objectIdFieldName", "globalIdFieldName", c_geometryType, c_spatialReference, c_fields, c_features}, true,
       &m_featureSetClass);
   m_writer.WriteString(m_layer.fields.oidPropName);
   m_writer.WriteString(m_layer.fields.globalIdPropName);
@@ -109,7 +109,7 @@ void AMFSerializerZRN::WriteFeature(const DataObject& object, ShapeEncoder& shap
 
 void AMFSerializerZRN::StartRelatedRecordSet() {
   m_writer.StartObject("com.kelvo.opx.tasks.RelatedRecordSet",
-                       {gGeometryTypeName, gSRName, gFieldsName, "relatedRecordGroups"}, true, &m_recordSetClass);
+                       {c_geometryType, c_spatialReference, c_fields, "relatedRecordGroups"}, true, &m_recordSetClass);
 }
 
 void AMFSerializerZRN::WriteRelatedRecordGroup(std::optional<int64_t> objectId, const DataObjectArray& records) {
@@ -125,7 +125,7 @@ void AMFSerializerZRN::WriteRelatedRecordGroup(std::optional<int64_t> objectId, 
 
 void AMFSerializerZRN::EndSet(const DataObjectArray& objects, bool exceeded) {
   if (exceeded) {
-    m_writer.WriteMemberName(gExceededTransferLimitName);
+    m_writer.WriteMemberName(c_exceededTransferLimit);
     m_writer.WriteBoolean(true);
   }
   if (FirstGeometry(objects)) m_pieces.WriteZMFlags(m_shapeOutput.z, m_shapeOutput.m);

@@ -77,7 +77,7 @@ class AttachmentInfoWriter {
 void StartGroup(JSONWriter& writer, const Attachment& first) {
   writer.StartObject();
   writer.Write("parentObjectId", first.parentId);
-  writer.Write(gParentGlobalId, first.parentGlobalId);
+  writer.Write(c_parentGlobalId, first.parentGlobalId);
   writer.StartArray("attachmentInfos");
 }
 
@@ -112,7 +112,7 @@ void WriteQueryAttachmentsResult(const GraphicFeatureLayer& layer, std::span<con
   }
   if (openParent) EndGroup(writer);
   writer.EndArray();
-  if (options.exceededTransferLimit) writer.Write(gExceededTransferLimitName, true);
+  if (options.exceededTransferLimit) writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
 }
 

@@ -72,7 +72,7 @@ void WriteFeatureCollectionHeader(JSONWriter& writer, ISpatialReference* referen
 }
 
 void WriteCursorFields(JSONWriter& writer, const GraphicFeatureLayer& layer, const FeatureFormat& format) {
-  writer.StartArray(gFieldsName);
+  writer.StartArray(c_fields);
   for (const auto& [position, name] : format.columns) {
     if (const PropertyInfo* info = FindPropertyInfo(layer, name)) WriteAnswerField(writer, *info);
   }
@@ -80,13 +80,13 @@ void WriteCursorFields(JSONWriter& writer, const GraphicFeatureLayer& layer, con
 }
 
 void WriteAssetMapFields(JSONWriter& writer, const Objects3D& objects) {
-  writer.StartArray(gAssetMapFields);
+  writer.StartArray("assetMapFields");
   for (const Field& field : objects.AssetMapFields()) {
     writer.StartObject();
-    writer.Write(gFieldName, field.name);
-    writer.Write(gFieldType, GetFieldTypeName(field.type));
-    writer.Write(gFieldAlias, field.alias);
-    if (field.type == FieldType::String) writer.Write(gFieldLength, field.length);
+    writer.Write(c_name, field.name);
+    writer.Write(c_type, GetFieldTypeName(field.type));
+    writer.Write(c_alias, field.alias);
+    if (field.type == FieldType::String) writer.Write(c_length, field.length);
     writer.EndObject();
   }
   writer.EndArray();
@@ -96,10 +96,10 @@ void WriteExceeded(JSONWriter& writer, const GraphicFeatureLayer& layer, int64_t
   LogMessage(kLogEverything, "JSONSerializerZRN::WriteInnerJSONFromCursor", LogCode::Warning,
              "Result limit: %d reached; ignoring any remaining objects in the query result for %s: %s.", limit,
              layer.KindWord(), layer.name);
-  writer.Write(gExceededTransferLimitName, true);
+  writer.Write(c_exceededTransferLimit, true);
   if (!geoJson) return;
-  writer.StartObject(gProperties);
-  writer.Write(gExceededTransferLimitName, true);
+  writer.StartObject(c_properties);
+  writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
 }
 
@@ -166,7 +166,7 @@ void JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const QueryFil
   } else {
     WriteFeatureSetHeader(m_writer, m_layer, m_options, format);
   }
-  if (format.shape.grid) AppendTransform(*format.shape.grid, m_writer.Raw(gTransform));
+  if (format.shape.grid) AppendTransform(*format.shape.grid, m_writer.Raw(c_transform));
 
   const Cell* row = cursor->Next();
   if (row && format.recordLimit != 0 && !m_options.geoJson) {
@@ -178,7 +178,7 @@ void JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const QueryFil
   const bool mayDrop = !format.keepFeaturesWhenExceeded;
   const size_t mark = mayDrop ? m_writer.Mark() : 0;
   FeatureJSON features(m_writer, *format.presentedFields, format, std::move(layout.hook));
-  m_writer.StartArray(gFeaturesName);
+  m_writer.StartArray(c_features);
   for (; row && m_writtenCount != format.recordLimit; row = cursor->Next()) {
     if (const HRESULT written = features.Write(row); Failed(written)) Fail(cursor->Blame(written));
     ++m_writtenCount;
@@ -187,7 +187,7 @@ void JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const QueryFil
 
   if (writesAssetMaps) {
     const String& wanted = m_options.shapes.formatOf3DObjects;
-    WriteAssetMappings(m_writer, gAssetMaps, CollectAssetsForFeatures(m_layer, objects, wanted, features.GlobalIds()));
+    WriteAssetMappings(m_writer, c_assetMaps, CollectAssetsForFeatures(m_layer, objects, wanted, features.GlobalIds()));
   }
 
   if (mayDrop && row) m_writer.Rewind(mark);

@@ -21,12 +21,12 @@ struct AttachmentProperty {
 
 constexpr AttachmentProperty kAttachmentProperties[] = {
     {AttachmentRole::AttachmentId, "id", ""},
-    {AttachmentRole::GlobalId, "globalId", c_fnAttachmentTableGlobalId},
+    {AttachmentRole::GlobalId, "globalId", "global_id"},
     {AttachmentRole::Name, "name", ""},
     {AttachmentRole::Size, "size", ""},
     {AttachmentRole::ContentType, "contentType", ""},
-    {AttachmentRole::Keywords, "keywords", c_fnAttachmentTableKeywords},
-    {AttachmentRole::ExifInfo, "exifInfo", c_fnAttachmentTableExifInfo},
+    {AttachmentRole::Keywords, "keywords", "keywords"},
+    {AttachmentRole::ExifInfo, "exifInfo", "exif_info"},
 };
 
 bool IsEnabled(const Described& described, const Fields& fields, AttachmentRole role) {

@@ -13,25 +13,25 @@ void WriteIdFieldNames(JSONWriter& writer, const GraphicFeatureLayer& layer) {
 }
 
 void WriteShapeKind(JSONWriter& writer, GeometryType type, ISpatialReference* reference) {
-  writer.Write(gGeometryTypeName, TypeText(type));
-  AppendReference(reference, false, writer.Raw(gSpatialRefName));
+  writer.Write(c_geometryType, TypeText(type));
+  AppendReference(reference, false, writer.Raw(c_spatialReference));
 }
 
 void WriteDimensions(JSONWriter& writer, const GraphicFeatureLayer& layer, const ShapeParameters& shapes) {
-  if (layer.geometry.hasM) writer.Write(gHasM, shapes.returnM);
-  if (layer.geometry.hasZ) writer.Write(gHasZ, shapes.returnZ);
+  if (layer.geometry.hasM) writer.Write(c_hasM, shapes.returnM);
+  if (layer.geometry.hasZ) writer.Write(c_hasZ, shapes.returnZ);
 }
 
 void WriteDatumTransformation(JSONWriter& writer, const ShapeParameters& shapes) {
-  if (shapes.datumTransformation) AppendTransformation(shapes.datumTransformation, writer.Raw(gDatumTransformation));
+  if (shapes.datumTransformation) AppendTransformation(shapes.datumTransformation, writer.Raw(c_datumTransformation));
 }
 
 void WriteAnswerField(JSONWriter& writer, const Field& field) {
   writer.StartObject();
-  writer.Write(gFieldName, field.name);
-  writer.Write(gFieldAlias, field.alias.empty() ? field.name : field.alias);
-  writer.Write(gFieldType, GetFieldTypeName(field.type));
-  if (ShowsLength(field) && field.length > 0) writer.Write(gFieldLength, field.length);
+  writer.Write(c_name, field.name);
+  writer.Write(c_alias, field.alias.empty() ? field.name : field.alias);
+  writer.Write(c_type, GetFieldTypeName(field.type));
+  if (ShowsLength(field) && field.length > 0) writer.Write(c_length, field.length);
   writer.EndObject();
 }
 

@@ -26,7 +26,7 @@ class ObjectWriter {
   // As the first object has them; nothing without one.
   void WriteDataObjectFields(const DataObjectArray& objects) {
     if (objects.empty()) return;
-    m_writer.StartArray(gFieldsName);
+    m_writer.StartArray(c_fields);
     for (const NamedValue& attribute : Attributes(objects.front())) {
       if (const PropertyInfo* info = FindPropertyInfo(m_layer, attribute.name)) WriteAnswerField(m_writer, *info);
     }
@@ -36,12 +36,12 @@ class ObjectWriter {
   void WriteFeature(const JSONName& name, const DataObject& object) {
     m_writer.StartObject(name);
     if (object.IsFeature() && object.geometry) {
-      ThrowIfFailed(m_shapes.Append(object.geometry->Get(), m_writer.Raw(gGeometryName)));
+      ThrowIfFailed(m_shapes.Append(object.geometry->Get(), m_writer.Raw(c_geometry)));
     }
-    m_writer.StartObject(gAttributesName);
+    m_writer.StartObject(c_attributes);
     for (const NamedValue& attribute : Attributes(object)) WriteAttribute(attribute);
     m_writer.EndObject();
-    if (object.assetMappings) WriteAssetMappings(m_writer, gAssetMappings, *object.assetMappings);
+    if (object.assetMappings) WriteAssetMappings(m_writer, "assetMappings", *object.assetMappings);
     m_writer.EndObject();
   }
 
@@ -95,7 +95,7 @@ void WriteSetHeader(JSONWriter& writer, const GraphicFeatureLayer& layer, const 
 }
 
 void EndRelatedResult(JSONWriter& writer, bool exceeded) {
-  if (exceeded) writer.Write(gExceededTransferLimitName, true);
+  if (exceeded) writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
   ThrowIfFailed(writer.Result());
 }
@@ -113,9 +113,9 @@ void JSONSerializerZRN::WriteFeatureSet(const DataObjects& set) {
   WriteIdFieldNames(m_writer, m_layer);
   WriteSetHeader(m_writer, m_layer, m_options.shapes, set);
   objects.WriteDataObjectFields(set.objects);
-  objects.WriteFeatures(gFeaturesName, set.objects);
+  objects.WriteFeatures(c_features, set.objects);
   m_writtenCount = std::ssize(set.objects);
-  if (set.exceeded) m_writer.Write(gExceededTransferLimitName, true);
+  if (set.exceeded) m_writer.Write(c_exceededTransferLimit, true);
   ThrowIfFailed(m_writer.Result());
 }
 

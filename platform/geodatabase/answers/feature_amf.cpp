@@ -17,12 +17,11 @@ HRESULT WriteAsObject(AMFWriter& writer, std::string_view json) {
 }  // namespace
 
 void FeatureAMF::StartFeature() {
-  m_writer.StartObject("com.kelvo.opx.tasks.Feature", {gAttributesName, gGeometryName}, false, &m_featureClass);
+  m_writer.StartObject("com.kelvo.opx.tasks.Feature", {c_attributes, c_geometry}, false, &m_featureClass);
 }
 
 void FeatureAMF::StartField() {
-  m_writer.StartObject("com.kelvo.opx.tasks.Field", {gFieldName, gFieldAlias, gFieldType, gFieldLength}, false,
-                       &m_fieldClass);
+  m_writer.StartObject("com.kelvo.opx.tasks.Field", {c_name, c_alias, c_type, c_length}, false, &m_fieldClass);
 }
 
 HRESULT FeatureAMF::WriteSpatialReference(ISpatialReference* reference) {
@@ -38,7 +37,7 @@ HRESULT FeatureAMF::WriteGeometry(const Shape* shape, ShapeEncoder& asJSON) {
 }
 
 void FeatureAMF::WriteZMFlags(bool hasZ, bool hasM) {
-  for (const auto& [name, has] : {std::pair(gHasZ, hasZ), std::pair(gHasM, hasM)}) {
+  for (const auto& [name, has] : {std::pair(c_hasZ, hasZ), std::pair(c_hasM, hasM)}) {
     if (!has) continue;
     m_writer.WriteMemberName(name);
     m_writer.WriteBoolean(true);

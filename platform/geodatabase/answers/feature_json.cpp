@@ -142,7 +142,7 @@ class FeatureJSON::Encoder {
   const int m_shape = m_fields.FindType(FieldType::Geometry);
   const int m_objectId = m_fields.FindType(FieldType::OID);
   const int m_globalId = m_fields.FindType(FieldType::GlobalID);
-  const JSONKey m_attributesKey{gAttributesName}, m_propertiesKey{gProperties}, m_geometryKey{gGeometryName};
+  const JSONKey m_attributesKey{c_attributes}, m_propertiesKey{c_properties}, m_geometryKey{c_geometry};
   const JSONKey m_centroidKey{"centroid"}, m_envelopeKey{"envelope"}, m_typeKey{"type"}, m_idKey{"id"};
   std::vector<Attribute> m_attributes;
   HRESULT m_setUp = S_OK;

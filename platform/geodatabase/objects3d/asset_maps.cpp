@@ -23,20 +23,20 @@ struct TextMember {
 };
 
 constexpr TextMember kTexts[] = {
-    {gGlobalId, &AssetMapping::globalId, Need::Guid},
-    {gParentGlobalId, &AssetMapping::parentGlobalId, Need::Guid},
-    {gAssetName, &AssetMapping::assetName, Need::Text},
-    {gAssetHash, &AssetMapping::assetHash, Need::Text},
-    {gAssetType, &AssetMapping::assetType},
-    {gAssetURL, &AssetMapping::url},
-    {gConversionStatus, &AssetMapping::conversionStatus},
-    {gSourceHash, &AssetMapping::sourceHash},
+    {c_globalId, &AssetMapping::globalId, Need::Guid},
+    {c_parentGlobalId, &AssetMapping::parentGlobalId, Need::Guid},
+    {c_assetName, &AssetMapping::assetName, Need::Text},
+    {c_assetHash, &AssetMapping::assetHash, Need::Text},
+    {c_assetType, &AssetMapping::assetType},
+    {c_assetURL, &AssetMapping::url},
+    {"conversionStatus", &AssetMapping::conversionStatus},
+    {"sourceHash", &AssetMapping::sourceHash},
 };
 
-constexpr std::pair<const char*, int32_t AssetMapping::*> kNumbers[] = {{gFlags, &AssetMapping::flags},
-                                                                        {gSize, &AssetMapping::size},
-                                                                        {gSeqNo, &AssetMapping::seqNo},
-                                                                        {gComplexity, &AssetMapping::complexity}};
+constexpr std::pair<const char*, int32_t AssetMapping::*> kNumbers[] = {{"flags", &AssetMapping::flags},
+                                                                        {c_size, &AssetMapping::size},
+                                                                        {"seqNo", &AssetMapping::seqNo},
+                                                                        {"complexity", &AssetMapping::complexity}};
 
 bool IsAbsent(JSONKind kind) { return kind == JSONKind::absent || kind == JSONKind::null; }
 

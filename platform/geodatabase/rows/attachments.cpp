@@ -233,12 +233,12 @@ class Attachments final : public Object<IAttachments> {
       if (!path.empty()) SaveBytes(path, file.data);
       writer.StartObject();
       writer.Write("attachmentId", file.id);
-      writer.Write(gGlobalId, file.globalId);
-      writer.Write(gParentGlobalId, file.parentGlobalId);
+      writer.Write(c_globalId, file.globalId);
+      writer.Write(c_parentGlobalId, file.parentGlobalId);
       for (const TextMember& text : kDescription) {
         if (!(file.*text.member).empty()) writer.Write(text.key, file.*text.member);
       }
-      writer.Write(gSize, file.size);
+      writer.Write(c_size, file.size);
       writer.Write(path.empty() ? "data" : "url", path.empty() ? EncodeBase64(file.data) : String(url));
       writer.EndObject();
       return writer.Result();
@@ -326,10 +326,10 @@ class Attachments final : public Object<IAttachments> {
   }
 
   void PutKeys(IJSONObject* file, IRow* row) const {
-    const String parent = Member<String>(file, gParentGlobalId).value_or("");
+    const String parent = Member<String>(file, c_parentGlobalId).value_or("");
     if (!GuidOf(parent)) Fail(E_NO_SUCH_ROW, "The attachment names no parent.");
     PutParent(ByGlobalIds(m_parents, {parent}), row);
-    if (const auto globalId = Member<String>(file, gGlobalId)) Put(row, AttachmentRole::GlobalId, *globalId);
+    if (const auto globalId = Member<String>(file, c_globalId)) Put(row, AttachmentRole::GlobalId, *globalId);
   }
 
   const ComPtr<ITable> m_parents, m_files;

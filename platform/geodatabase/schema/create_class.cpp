@@ -80,7 +80,7 @@ void UpdateHistory(SchemaChange& change, const ChangedClass& changed) {
 void ReadDefinition(IJSONObject* definition, DatasetEntry* entry) {
   if (!definition) return;
   Variant reference;
-  ThrowIfFailed(definition->GetVariant(gSpatialReference, &reference));
+  ThrowIfFailed(definition->GetVariant(c_spatialReference, &reference));
   ThrowIfFailed(ReadReference(reference, entry->reference.Out()));
   if (entry->type != DatasetType::FeatureDataset) ThrowIfFailed(definition->ToText(&entry->definition));
 }

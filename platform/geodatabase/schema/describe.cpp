@@ -32,7 +32,7 @@ class Describer {
     if (entry.reference) {
       String reference;
       AppendReference(entry.reference, true, &reference);
-      ThrowIfFailed(out->AddRaw(gSpatialReference, reference));
+      ThrowIfFailed(out->AddRaw(c_spatialReference, reference));
     }
     if (!entry.definition.empty()) ThrowIfFailed(out->AddRaw("definition", entry.definition));
     if (entry.table) WriteClass(*entry.table, out);

@@ -13,18 +13,18 @@ constexpr char kReferencesTable[] = "GDB_EditingTemplateRelationships";
 
 // The definition comes last, so that a search without it does not touch its pages.
 void ForEachColumn(auto& of, auto&& visit) {
-  visit(c_fnEditingTemplatesType, FieldType::Integer, of.type);
-  visit(c_fnEditingTemplatesName, FieldType::String, of.name);
+  visit("Type", FieldType::Integer, of.type);
+  visit("Name", FieldType::String, of.name);
   visit(c_fnEditingTemplatesDefaultTool, FieldType::GUID, of.defaultTool);
   visit(c_fnEditingTemplatesDatasetGUID, FieldType::GUID, of.dataset);
-  visit(c_fnEditingTemplatesSubtype, FieldType::Integer, of.subtype);
-  visit(c_fnEditingTemplatesDescription, FieldType::String, of.description);
-  visit(c_fnEditingTemplatesThumbnail, FieldType::Blob, of.thumbnail);
-  visit(c_fnEditingTemplatesTags, FieldType::String, of.tags);
-  visit(c_fnEditingTemplatesVisible, FieldType::SmallInteger, of.visible);
-  visit(c_fnEditingTemplatesHash, FieldType::String, of.hash);
+  visit("Subtype", FieldType::Integer, of.subtype);
+  visit("Description", FieldType::String, of.description);
+  visit("Thumbnail", FieldType::Blob, of.thumbnail);
+  visit("Tags", FieldType::String, of.tags);
+  visit("Visible", FieldType::SmallInteger, of.visible);
+  visit("Hash", FieldType::String, of.hash);
   visit(c_fnEditingTemplatesUserIdentity, FieldType::String, of.user);
-  visit(c_fnEditingTemplatesStatus, FieldType::Integer, of.status);
+  visit("Status", FieldType::Integer, of.status);
   visit(c_fnEditingTemplatesDefinition, FieldType::Blob, of.definition);
 }
 

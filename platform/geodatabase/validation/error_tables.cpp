@@ -36,10 +36,10 @@ constexpr struct {
     {"object_id", FieldType::OID},
     {"GlobalID", FieldType::GlobalID},
     {c_fnValidationErrorsErrorStatus, FieldType::Integer},
-    {c_fnValidationErrorsFeatureClassID, FieldType::Integer},
+    {"FeatureClassID", FieldType::Integer},
     {kErrorMentions[2].objectId, FieldType::BigInteger},
     {kErrorFeature, FieldType::GUID},
-    {c_fnValidationErrorsRuleID, FieldType::Integer},
+    {"RuleID", FieldType::Integer},
     {"RuleType", FieldType::Integer},
     {c_fnValidationErrorsIsException, FieldType::Integer},
     {"Severity", FieldType::Integer},
@@ -171,7 +171,7 @@ void ErrorTables::Describe(const TableInfo& info, const PublishedClass& publishe
 ComPtr<IRow> ErrorTables::Insert(const Finding& finding) const {
   ComPtr<IRow> row = (*this)[ErrorTypeOf(finding.shape.type)]->CreateRow();
   const std::pair<Column, Variant> values[] = {
-      {kErrorStatus, names::ValidationErrorStatus::Open},
+      {kErrorStatus, ValidationErrorStatus::Open},
       {kFeatureClassId, finding.classId},
       {kFeatureObjectId, finding.objectId ? Variant(*finding.objectId) : Variant::Null()},
       {kRuleId, finding.ruleId},

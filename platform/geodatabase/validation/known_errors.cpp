@@ -15,7 +15,7 @@ KnownErrors::KnownErrors(const ErrorTables& tables, ITable* judged, QueryFilter 
   }
   for (const ErrorType type : kErrorTypes) {
     ForEachRow(tables[type], filter, [&](const Cell* row, int64_t id) {
-      const bool isMarked = row[kIsException].i != 0 || row[kErrorStatus].i != names::ValidationErrorStatus::Open;
+      const bool isMarked = row[kIsException].i != 0 || row[kErrorStatus].i != ValidationErrorStatus::Open;
       m_errors.emplace(Key(row[kFeatureObjectId].i, row[kRuleId].i),
                        Error{type, id, String(row[kFeatureGlobalId].View()), isMarked});
     });

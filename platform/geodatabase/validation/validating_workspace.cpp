@@ -11,7 +11,7 @@
 namespace kelvo {
 namespace {
 
-namespace status = names::ValidationErrorStatus;
+namespace status = ValidationErrorStatus;
 
 // Null unless it is there with its columns.
 TableInfoPtr ErrorTableIn(const Catalogue& catalogue, ErrorType type) {

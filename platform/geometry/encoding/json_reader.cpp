@@ -130,7 +130,7 @@ bool ReadCurves(IJSONObject* json, std::vector<geo::Curve>* curves) {
 HRESULT ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
   shape->type = type.type;
   const auto coordinates = ArrayOf(json, "coordinates");
-  CoordinateReader reader(*shape, Member<bool>(json, gHasZ).value_or(true));
+  CoordinateReader reader(*shape, Member<bool>(json, c_hasZ).value_or(true));
   if (!coordinates || (coordinates->Count() > 0 && !reader.Read(coordinates, type.depth))) {
     return RefuseShape(Format("The coordinates are not those of a %s.", type.name), shape);
   }
@@ -216,7 +216,7 @@ HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
   shape->Clear();
   shape->hasZ = shape->hasM = false;
   Variant reference;
-  RETURN_IF_FAILED(json->GetVariant(gSpatialReference, &reference));
+  RETURN_IF_FAILED(json->GetVariant(c_spatialReference, &reference));
   const HRESULT named = ReadReference(reference, shape->reference.Out());
   RETURN_IF_FAILED(named);
   if (named == S_FALSE) RETURN_IF_FAILED(ReadCrs(json, shape->reference.Out()));

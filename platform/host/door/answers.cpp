@@ -65,7 +65,7 @@ void OpenNamedFile(const RestResponse& response, const path& outputFolder, HttpA
   // One that was written for this answer alone lasts as long as it is open.
   if (Member<bool>(response.properties, "removeFile") == true) ThrowIfFailed(RemoveTree(file));
   answer.bytes = Variant();
-  answer.contentType = Member<String>(json, gContentType).value_or(ContentTypeOf(file.extension().string()));
+  answer.contentType = Member<String>(json, c_contentType).value_or(ContentTypeOf(file.extension().string()));
   SetHeader(answer, kDisposition,
             Disposition("inline", Member<String>(json, c_name).value_or(file.filename().string())));
 }

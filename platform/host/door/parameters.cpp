@@ -193,8 +193,8 @@ ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
   ThrowIfFailed(m_input->AddObject(part.name, entry.Out()));
   entry->Put(kUploadedFilePath, stored);
   entry->Put(kClientFileName, PathOf(part.fileName).filename().string());
-  entry->Put(gContentType, part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
-                                                    : String(part.contentType));
+  entry->Put(c_contentType, part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
+                                                     : String(part.contentType));
   ComPtr<IStream> file;
   ThrowIfFailed(CreateFile(stored, file.Out()));
   return file;

@@ -161,7 +161,7 @@ void AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, const E
   const JSONObjects files = ReadObjects(adds);
   if (files.empty()) return;
   const AttachmentRows rows(layer, kAdd, options, outcome);
-  const std::vector<String> globalIds = TextsOf(files, gGlobalId), parents = TextsOf(files, gParentGlobalId);
+  const std::vector<String> globalIds = TextsOf(files, c_globalId), parents = TextsOf(files, c_parentGlobalId);
   const std::vector<bool> inReach = FindParentsInReach(layer, options, parents);
 
   rows.EditEach(files.size(), [&](size_t input, EditResult* result) {
@@ -183,7 +183,7 @@ void UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, c
   const JSONObjects files = ReadObjects(updates);
   if (files.empty()) return;
   const AttachmentRows rows(layer, kUpdate, options, outcome);
-  const std::vector<String> globalIds = TextsOf(files, gGlobalId);
+  const std::vector<String> globalIds = TextsOf(files, c_globalId);
   const AttachmentRows::Files inReach = rows.Find(globalIds, true);
 
   rows.EditEach(files.size(), [&](size_t input, EditResult* result) {

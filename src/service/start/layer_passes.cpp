@@ -23,8 +23,8 @@ struct SpecialClass {
   Guid classId, extensionId;
 };
 constexpr SpecialClass kSpecialClasses[] = {
-    {names::LayerType::Annotation, "annotation", kAnnotationClassId, kAnnotationExtensionId},
-    {names::LayerType::Dimension, "dimensions", kDimensionClassId, kDimensionExtensionId},
+    {c_AnnotationLayer, "annotation", kAnnotationClassId, kAnnotationExtensionId},
+    {c_DimensionLayer, "dimensions", kDimensionClassId, kDimensionExtensionId},
 };
 
 bool IsSkippedSpecialClass(const ServiceSettings& settings, IMapLayer* mapLayer) {

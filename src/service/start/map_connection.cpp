@@ -104,8 +104,7 @@ void CheckEditorTrackingZones(const GraphicOrvane& service) {
 
 // Tools that only describe a map put up with data from several workspaces.
 WorkspaceCheck ChooseWorkspaceCheck(IPropertySet* mapProperties) {
-  const bool isGenerator =
-      Says(SettingText(mapProperties, "CallingContext"), names::CallingContext::DefinitionGenerator);
+  const bool isGenerator = Says(SettingText(mapProperties, "CallingContext"), "SDGenerator");
   const bool isTool = (isGenerator && !ServerLogger::IsRunningInServer()) || IsInPublishingTools();
   return isTool ? WorkspaceCheck::Tolerant : WorkspaceCheck::Strict;
 }
@@ -151,7 +150,7 @@ void LogSyncFlags(const ServiceFacts& info) {
 
 }  // namespace
 
-bool IsInPublishingTools() { return Says(SettingText(GetServerEnvironment(), c_inPublishingTools), "true"); }
+bool IsInPublishingTools() { return Says(SettingText(GetServerEnvironment(), "inPublishingTools"), "true"); }
 
 void FailStart(HRESULT failure, Msg message) {
   constexpr Guid kObjectConstructId = IServerObjectExtension::kIids[1];

@@ -86,8 +86,8 @@ void WriteChanges(int32_t layerId, const ZRNSyncRESTParameters& parameters, cons
   writer.StartObject();
   writer.Write(c_id, layerId);
   writer.StartObject(c_objectIds);
-  if (parameters.returnInserts) WriteIds(gAdds, changes.insertedIds, writer);
-  if (parameters.returnUpdates) WriteIds(gUpdates, changes.updatedIds, writer);
+  if (parameters.returnInserts) WriteIds(c_adds, changes.insertedIds, writer);
+  if (parameters.returnUpdates) WriteIds(c_updates, changes.updatedIds, writer);
   if (parameters.returnDeletes) WriteIds(c_deletes, changes.deletedIds, writer);
   writer.EndObject();
   if (parameters.returnHasGeometryUpdates && !changes.updatedIds.empty()) {

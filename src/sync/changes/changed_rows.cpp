@@ -26,8 +26,8 @@ struct ChangeList {
 
 std::vector<ChangeList> RequestedLists(const ZRNSyncRESTParameters& parameters) {
   std::vector<ChangeList> lists;
-  if (parameters.returnInserts) lists.push_back({gAdds, Change::Insert});
-  if (parameters.returnUpdates) lists.push_back({gUpdates, Change::Update});
+  if (parameters.returnInserts) lists.push_back({c_adds, Change::Insert});
+  if (parameters.returnUpdates) lists.push_back({c_updates, Change::Update});
   if (parameters.returnDeletedFeatures) {
     lists.push_back({c_deletes, Change::Delete});
   } else if (parameters.returnDeletes) {
@@ -100,7 +100,7 @@ class ChangesWriter {
     EditedRowWriter features(m_writer, layer, {.returnZ = true, .returnM = true}, options);
     const TimedLine timer = TimeReading(layer, query.table, range, "Successfull");
     m_rows.clear();
-    m_writer.StartObject(gFeaturesName);
+    m_writer.StartObject(c_features);
     for (const ChangeList& list : m_lists) {
       ComPtr<IDifferenceCursor> changes;
       ThrowIfFailed(OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, query.filter, changes.Out(),
@@ -199,7 +199,7 @@ void ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& paramet
   for (const LayerGenerationRange& range : ranges) changes.WriteLayer(range);
   writer.EndArray();
   WriteLayerServerGens(ranges, writer);
-  writer.Write(gTransportType, RestText(TransportType::Url));
+  writer.Write(c_transportType, RestText(TransportType::Url));
   writer.EndObject();
 
   document.Finish();

@@ -23,7 +23,7 @@ int32_t CountServerGens(const ZRNSyncRESTParameters& parameters) {
 }
 
 bool NarrowsItsLayer(IJSONObject* query) {
-  return IsGiven(query, "where") || IsGiven(query, gFieldsName) ||
+  return IsGiven(query, "where") || IsGiven(query, c_fields) ||
          EqualNoCase(Member<String>(query, "queryOption").value_or(""), "none");
 }
 

@@ -60,7 +60,7 @@ void CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, Resu
                     DurableOutput* durable) {
   const bool asFolder = request.parameters.dataFormat == SyncDataFormat::FileGdb;
   LogTrace("GraphicOrvane::PrepareGPReplicaDescription", "Generating Compressed data for output format %s",
-           asFolder ? names::SyncDataFormat::FileGdb : names::SyncDataFormat::SqLite);
+           asFolder ? "FileGdb" : c_SqLite);
   ReplicaOutput output(request, files);
   GeoData copy;
   const HRESULT copied =

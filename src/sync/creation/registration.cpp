@@ -81,7 +81,7 @@ void WriteRegistration(const ReplicaRequest& request, const Replica& replica, JS
   writer.StartObject();
   writer.Write(kReplicaName, replica.name);
   writer.Write(kReplicaId, replica.id);
-  writer.Write(gTransportType, RestText(request.parameters.transportType));
+  writer.Write(c_transportType, RestText(request.parameters.transportType));
   writer.Write(kResponseType, RestText(ReplicaResponseType::Info));
   writer.Write(kSyncModel, RestText(replica.model));
   WriteGenerations(request.call.server, replica, writer);

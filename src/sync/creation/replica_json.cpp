@@ -21,7 +21,7 @@ void WriteHead(const ReplicaRequest& request, const Replica& replica, JSONWriter
   writer.Write(kReplicaName, replica.name);
   writer.Write(kReplicaId, replica.id);
   if (!isExtract) writer.Write(kTargetType, RestText(replica.target));
-  writer.Write(gTransportType, RestText(request.parameters.transportType));
+  writer.Write(c_transportType, RestText(request.parameters.transportType));
   writer.Write(kResponseType, RestText(ReplicaResponseType::Data));
   if (!isExtract) writer.Write(kSyncModel, RestText(replica.model));
   if (isExtract && !service.info->supportsPerLayerSync) writer.Write(kReplicaServerGen, replica.serverGen);
@@ -34,7 +34,7 @@ void SerializeDataObjects(const ReplicaRequest& request, const GraphicFeatureLay
   QueryFilter filter{.subFields = GetFieldsToInclude(request.parameters, layer)};
   ThrowIfFailed(table->GetSpatialReference(filter.outputReference.Out()));
   const ComPtr<ICursor> rows = table->Search(filter);
-  writer.StartArray(gFeaturesName);
+  writer.StartArray(c_features);
   WriteFeatures(layer, *rows, filter, writer);
   writer.EndArray();
 }

@@ -114,9 +114,9 @@ ReplicaPlan PlanReplica(const ReplicaRequest& request) {
 
 void SetDefaultReplicaName(ReplicaRequest& request) {
   String& name = request.parameters.replicaName;
-  const bool isReserved = EqualNoCase(name, names::ReplicaNamePrefix::Reserved);
+  const bool isReserved = EqualNoCase(name, c_reservedReplicaPrefix);
   if (request.parameters.replicaNameGiven && !isReserved) return;
-  const char* prefix = isReserved ? names::ReplicaNamePrefix::Reserved : names::ReplicaNamePrefix::Default;
+  const char* prefix = isReserved ? c_reservedReplicaPrefix : c_defaultReplicaPrefix;
   if (!Readable(UniqueReplicaName(request.call.server.data.workspace, prefix, &name))) name = prefix;
   LogTrace(kOfSyncReplica.method, "Replica Name is missing in the user input. Generated a unique replica name: '%s'.",
            name);

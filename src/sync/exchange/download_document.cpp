@@ -84,7 +84,7 @@ class ReplicationJSONSerializer {
     TraceBegin("SerializeDeltaGDB");
     const TransportType transport = m_document.parameters.transportType;
     m_writer.StartObject();
-    if (transport == TransportType::Embedded) m_writer.Write(gTransportType, RestText(transport));
+    if (transport == TransportType::Embedded) m_writer.Write(c_transportType, RestText(transport));
     m_writer.Write(kReplicaId, m_document.replica.id);
     WriteGenerations();
     m_writer.Write(kResponseType, RestText(ReplicaResponseType::Edits));
@@ -138,7 +138,7 @@ class ReplicationJSONSerializer {
   // `table` is null when the delta has nothing of it.
   void WriteTable(const GraphicFeatureLayer& layer, const DeltaTable* table, bool isAttachments) {
     TraceBegin(isAttachments ? "WriteAttachmentEdits" : "WriteFeatureEdits");
-    const char* const member = isAttachments ? kAttachments : gFeaturesName;
+    const char* const member = isAttachments ? kAttachments : c_features;
     m_writer.StartObject(member);
     std::vector<DeltaResult> results;
     if (table) {
@@ -162,7 +162,7 @@ class ReplicationJSONSerializer {
     m_writer.StartArray(key);
     Logged([&] { WriteRows(layer, rows, kind, table.isAttachment); }, kMethod,
            "Failed to serialize %s %s to JSON for (%s)", words.serialized,
-           table.isAttachment ? kAttachments : gFeaturesName, table.name);
+           table.isAttachment ? kAttachments : c_features, table.name);
     m_writer.EndArray();
   }
 

@@ -11,6 +11,6 @@
 namespace orvane {
 
 inline constexpr std::pair<Change, const char*> kEditLists[] = {
-    {Change::Insert, gAdds}, {Change::Update, gUpdates}, {Change::Delete, "deleteIds"}};
+    {Change::Insert, c_adds}, {Change::Update, c_updates}, {Change::Delete, "deleteIds"}};
 
 }  // namespace orvane

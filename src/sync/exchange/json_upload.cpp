@@ -178,7 +178,7 @@ std::optional<Msg> ReadAttachment(IAttachments* attachments, IJSONObject* elemen
     const auto read = [&] { ThrowIfFailed(ReadWholeFile(FetchUpload(id).localPath, &uploaded.emplace())); };
     if (Failed(Guarded(read))) return Msg::AttachmentNotInUpload;
   }
-  if (kind == Change::Insert && !GuidOf(Member<String>(element, gParentGlobalId).value_or(""))) {
+  if (kind == Change::Insert && !GuidOf(Member<String>(element, c_parentGlobalId).value_or(""))) {
     return Msg::ParentGlobalIdMissing;
   }
   // Not as an insert, which would look for a parent that this very upload may bring.
@@ -191,7 +191,7 @@ std::optional<Msg> ReadAttachment(IAttachments* attachments, IJSONObject* elemen
 void WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject* edits, ChangeTables& tables) {
   const TableInfoPtr info = table->Info();
   WriteLists(edits, tables, [&](IJSONObject* element, Change kind) {
-    if (!tables.Begin(kind, Member<String>(element, gGlobalId).value_or(""))) return;
+    if (!tables.Begin(kind, Member<String>(element, c_globalId).value_or(""))) return;
     if (tables.GlobalId().empty()) return tables.Finish(kind);
     const ComPtr<IRow> row = table->CreateRow();
     if (const std::optional<Msg> flaw = ReadAttachment(attachments, element, kind, row)) {
@@ -208,7 +208,7 @@ void WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject*
     }
     if (kind == Change::Insert) {
       tables.Put(info->fields[RoleOf(info->fields, AttachmentRole::ParentKey)].name,
-                 *Member<String>(element, gParentGlobalId));
+                 *Member<String>(element, c_parentGlobalId));
     }
     tables.Finish(kind);
   });
@@ -239,10 +239,10 @@ bool HasEdits(IJSONObject* edits) {
 String FlawOfLayer(std::span<const SyncLayer> layers, IJSONObject* element) {
   int32_t id = -1;
   if (!element || Take(element, c_id, &id) != S_OK) return "Each element needs the \"id\" of a layer.";
-  for (const char* key : {gAdds, gUpdates, "deletes", "deleteIds"}) {
+  for (const char* key : {c_adds, c_updates, "deletes", "deleteIds"}) {
     if (IsGiven(element, key)) return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
   }
-  for (const auto& [key, ofAttachments] : {std::pair(gFeaturesName, false), {replica_keys::kAttachments, true}}) {
+  for (const auto& [key, ofAttachments] : {std::pair(c_features, false), {replica_keys::kAttachments, true}}) {
     const auto edits = Member<ComPtr<IJSONObject>>(element, key);
     if (!edits && IsGiven(element, key)) return Format("Layer %d: \"%s\" must be an object.", id, key);
     if (!edits) continue;
@@ -275,10 +275,10 @@ class UploadWriter {
  private:
   void WriteTable(const GraphicFeatureLayer& layer, const SyncLayer& own, IJSONObject* element) {
     const auto edits =
-        Member<ComPtr<IJSONObject>>(element, own.isAttachmentTable ? replica_keys::kAttachments : gFeaturesName);
+        Member<ComPtr<IJSONObject>>(element, own.isAttachmentTable ? replica_keys::kAttachments : c_features);
     if (!edits) return;
     const std::pair key(layer.id, own.isAttachmentTable);
-    const auto updates = Member<ComPtr<IJSONArray>>(*edits, gUpdates);
+    const auto updates = Member<ComPtr<IJSONArray>>(*edits, c_updates);
     m_uploaded[key] |= updates && (*updates)->Count() > 0;
 
     ComPtr<ITable> table = layer.source.table;

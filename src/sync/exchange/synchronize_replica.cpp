@@ -237,7 +237,7 @@ class SynchronizeRequest {
     JSONWriter writer;
     writer.StartObject();
     writer.Write(kReplicaId, m_replica.id);
-    writer.Write(gTransportType, RestText(m_parameters.transportType));
+    writer.Write(c_transportType, RestText(m_parameters.transportType));
     writer.Write(kResponseType, RestText(ReplicaResponseType::NoEdits));
     WriteGenerations(m_service, m_replica, writer);
     if (m_service.inProcess) {
@@ -285,7 +285,7 @@ class SynchronizeRequest {
 
   void AnswerWithAddress(const String& url) const {
     const auto answer = MakeJSONObject();
-    answer->Put(gTransportType, RestText(TransportType::Url));
+    answer->Put(c_transportType, RestText(TransportType::Url));
     answer->Put(kResponseType, RestText(ReplicaResponseType::Edits));
     if (m_service.inProcess) {
       answer->Put(kReplicaName, ShortName());
