@@ -216,6 +216,13 @@ TEST(ParcelEditing, ClipSharesOutTheStatedAreaOfWhatItEnters) {
   }
 }
 
+TEST(ParcelEditing, ClipCutsNoHairlineOutOfANarrowParcel) {
+  Cadastre land;
+  const ParcelReference wedge = land.Survey("tax", {{0, 0}, {20, 0}, {20, 0.004}});
+  const Shape across = ShapeOf(Box(6.5, -5, 6.6, 5));
+  EXPECT_EQ(land.Attempt(Clip, {.parents = {wedge}, .record = land.record, .polygon = across}), E_INVALIDARG);
+}
+
 TEST(ParcelEditing, TransferTakesLandAndStatedAreaFromOneNeighbourToTheOther) {
   Neighbours land;
   const ParcelReference north = land.Survey("tax", Corners(10, 10, 30, 20), Stated(200));

@@ -45,7 +45,8 @@ struct Parting {
   Shapes inside, outside;
 };
 
-// Those too narrow for a parcel go to the neighbour with the longest common side.
+// Those too narrow for a parcel go to the neighbour with the longest common side. A side of a tolerance or two, as
+// between slices of a narrow parcel, passes for none.
 void AbsorbStrips(Parting* parting) {
   for (Shapes* side : {&parting->inside, &parting->outside}) {
     for (size_t i = 0; i < side->size(); ++i) {
@@ -55,8 +56,12 @@ void AbsorbStrips(Parting* parting) {
       double longest = 0;
       for (Shapes* pieces : {&parting->inside, &parting->outside}) {
         for (Shape& piece : *pieces) {
-          const double common = &piece == &strip ? 0 : Length(Gather(StretchesAlong(strip, piece)));
-          if (common <= longest) continue;
+          if (&piece == &strip) continue;
+          const double common = Length(Gather(StretchesAlong(strip, piece)));
+          const bool joins =
+              common > longest || (!neighbour && Distance(strip, piece) == 0 &&
+                                   PiecesOfUnion(std::array<const Shape*, 2>{&piece, &strip}).size() == 1);
+          if (!joins) continue;
           longest = common;
           neighbour = &piece;
         }
