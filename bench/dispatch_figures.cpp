@@ -15,15 +15,15 @@ constexpr char kSmallQuery[] = R"({"where": "rating > 3", "outFields": "name,rat
   "geometry": {"bbox": [450000, 5800000, 451000, 5801000]}, "orderByFields": "name", "resultRecordCount": "10"})";
 
 // The steps of a query before and behind the reading of its rows.
-HRESULT AnswerWithoutRows(orvane::ServiceCall& call) {
-  RETURN_IF_FAILED(orvane::RequireFormat(call, {"json", "geojson", "pbf"}));
+void AnswerWithoutRows(orvane::ServiceCall& call) {
+  orvane::RequireFormat(call, {"json", "geojson", "pbf"});
   ComPtr<IJSONObject> input;
-  RETURN_IF_FAILED(ParseJSON(call.request.input, input.Out()));
+  ThrowIfFailed(ParseJSON(call.request.input, input.Out()));
   QueryParameters parameters;
-  RETURN_IF_FAILED(kQueryParameters.Read(input, &parameters));
+  ThrowIfFailed(kQueryParameters.Read(input, &parameters));
   ResponseCache::AddLastModified(1'700'000'000'000, call.response.Properties());
-  RETURN_IF_FAILED(orvane::AnswerDocument(call.response, parameters.outFields));
-  return orvane::ApplyETag(orvane::RequestETag(call), call.response);
+  orvane::AnswerDocument(call.response, parameters.outFields);
+  orvane::ApplyETag(orvane::RequestETag(call), call.response);
 }
 
 Reading Overhead(benchmark::State& rounds) {
