@@ -1,8 +1,9 @@
-// Random queries through the service. The judges are plain SQL on the same file, and GEOS on whole coordinates, where
-// it makes no error.
+// Random queries of the present, the past and a version. The judges are plain SQL on copies of the table, and GEOS on
+// whole coordinates, where it makes no error.
 
 #include <random>
 
+#include "../geodatabase/version_helpers.h"
 #include "base/text.h"
 #include "geometry/detail/geos.h"
 #include "geometry/encoding.h"
@@ -65,21 +66,61 @@ constexpr std::pair<const char*, const char*> kAnalytics[] = {
 class RandomQueries : public ::testing::Test {
  protected:
   RandomQueries() {
+    const As owner(kAdministrator);
     const ComPtr<ITable> lots =
-        town.Create(Class("lots").Polygons().Integer("kind").Indexed().Double("size").Text("name").Date("seen"));
-    for (int id = 1; id <= kRows; ++id) {
-      const auto orNothing = [&](const Variant& value) { return Below(8) ? value : Variant::Null(); };
+        town.Create(Class("lots").Polygons().Integer("kind").Indexed().Double("size").Text("name").Date("seen").History(
+            Registration::BranchVersioned));
+    const auto add = [&] {
       const Vertices corners = SomeCorners();
-      const String name{"abB"[Below(3)], "ab"[Below(2)]};
-      Insert(lots, {{"kind", orNothing(Below(6))},
-                    {"size", orNothing(Below(40) / 4.0)},
-                    {"name", orNothing(name)},
-                    {"seen", orNothing(Variant::FromDate(ToDate(kFirstOfMay + Below(20) * 43'200'000)))},
-                    {"shape", Polygon({corners})}});
-      shapes.push_back(geo::ToGeos(ShapeOf(Polygon({corners}))));
-    }
+      Values values = SomeValues(corners);
+      shapes[Insert(lots, values)] = ShapeOf(Polygon({corners}));
+    };
+    for (int i = 0; i < kRows; ++i) add();
+    Keep(Format(R"("historicMoment": %d, )", MomentOf(town.Get())));
+
+    // What is edited in the version is edited in DEFAULT too, so that there is a plain table of it to copy.
+    const Branch draft = Branch::Create(town.Get(), "draft");
+    EditSome({draft.Open("lots"), lots});
+    Keep(Format(R"("gdbVersion": "%s", )", draft.Info().name));
+    EditSome({lots});
+    for (int i = 0; i < 10; ++i) add();
+    Keep("");
     service.emplace(town, ServiceOptions{.map = R"({"spatialReference": 3857, "layers": [{"id": 0, "source": "lots",
-        "definition": "object_id <> 7"}]})"});
+        "definition": "object_id <> 7"}]})",
+                                         .caller = {.user = "root", .isOwner = true}});
+  }
+
+  Values SomeValues(const Vertices& corners) {
+    const auto orNothing = [&](const Variant& value) { return Below(8) ? value : Variant::Null(); };
+    const String name{"abB"[Below(3)], "ab"[Below(2)]};
+    return {{"kind", orNothing(Below(6))},
+            {"size", orNothing(Below(40) / 4.0)},
+            {"name", orNothing(name)},
+            {"seen", orNothing(Variant::FromDate(ToDate(kFirstOfMay + Below(20) * 43'200'000)))},
+            {"shape", Polygon({corners})}};
+  }
+
+  void EditSome(const std::vector<ComPtr<ITable>>& tables) {
+    for (int i = 0; i < 25; ++i) {
+      const int64_t id = std::next(shapes.begin(), Below(static_cast<int>(shapes.size())))->first;
+      const bool goes = Below(4) == 0;
+      const Vertices corners = SomeCorners();
+      const Values values = SomeValues(corners);
+      for (const ComPtr<ITable>& table : tables) goes ? Delete(table, id) : Update(table, id, values);
+      goes ? void(shapes.erase(id)) : void(shapes[id] = ShapeOf(Polygon({corners})));
+    }
+  }
+
+  // A state of the data: the members that ask for it, and the judge's copy.
+  struct State {
+    String members, table;
+    std::map<int64_t, Shape> shapes;
+  };
+
+  void Keep(const String& members) {
+    const String table = Format("copy%d", states.size());
+    town.Sql(Format("CREATE TABLE %s AS SELECT * FROM lots", table));
+    states.push_back({members, table, shapes});
   }
 
   int Below(int end) { return static_cast<int>(random() % end); }
@@ -106,11 +147,12 @@ class RandomQueries : public ::testing::Test {
     return {Format(form, one.asked, other.asked), Format(form, one.judged, other.judged)};
   }
 
-  // Sets the members of the request that choose its rows, and gives the judge's condition.
+  // Sets the members of the request that choose its rows, and gives the judge's table with his condition.
   String ChooseRows(String* members) {
+    const State& state = states[Below(static_cast<int>(states.size()))];
     const Condition condition = SomeCondition(3);
-    *members = Format(R"("where": "%s")", condition.asked);
-    String judged = "object_id <> 7 AND (" + condition.judged + ")";
+    *members = Format(R"(%s"where": "%s")", state.members, condition.asked);
+    String judged = state.table + " WHERE object_id <> 7 AND (" + condition.judged + ")";
     if (Below(2)) {
       const auto& [relation, holds] = AnyOf(kRelations);
       const Shape place = ShapeOf(Polygon({SomeCorners()}));
@@ -118,8 +160,8 @@ class RandomQueries : public ::testing::Test {
       AppendShape(place, false, &json);
       const geo::Geom area = geo::ToGeos(place);
       std::vector<String> ids;
-      for (int id = 1; id <= kRows; ++id) {
-        if (holds(geo::Geos(), area.get(), shapes[id - 1].get()) == 1) ids.push_back(std::to_string(id));
+      for (const auto& [id, shape] : state.shapes) {
+        if (holds(geo::Geos(), area.get(), geo::ToGeos(shape).get()) == 1) ids.push_back(std::to_string(id));
       }
       *members += Format(R"(, "geometry": %s, "spatialRel": "%s")", json, relation);
       judged += " AND object_id IN (" + Join(ids, ",") + ")";
@@ -150,7 +192,7 @@ class RandomQueries : public ::testing::Test {
   // All rows of the judge in their order; of these the answer must hold the page.
   void ExpectPage(const char* operation, String members, const std::vector<String>& columns, const String& sql) {
     std::vector<String> rows = town.Sql(sql);
-    const size_t offset = Below(3) ? 0 : Below(10), count = Below(3) ? kRows : 1 + Below(9);
+    const size_t offset = Below(3) ? 0 : Below(10), count = Below(3) ? 2 * kRows : 1 + Below(9);
     members += Format(R"(, "resultOffset": %d, "resultRecordCount": %d)", offset, count);
     SCOPED_TRACE(operation + members + "\n" + sql);
     const Answer answer = service->Ask("layers/0", operation, "{" + members + "}");
@@ -177,24 +219,26 @@ class RandomQueries : public ::testing::Test {
 
   std::mt19937 random{Seed(1)};
   TestGeodatabase town;
-  std::vector<geo::Geom> shapes;
+  // Of DEFAULT as it is, by object id.
+  std::map<int64_t, Shape> shapes;
+  std::vector<State> states;
   std::optional<TestService> service;
 };
 
 TEST_F(RandomQueries, FindTheRowsOfPlainSql) {
   for (int round = 0; round < 100 && !HasFailure(); ++round) {
     String members;
-    const String where = ChooseRows(&members);
+    const String rows = ChooseRows(&members);
     const String order = SomeOrder({"object_id", "kind", "size", "name", "seen"});
     ExpectPage("query", members + Format(R"(, "outFields": "*", "orderByFields": "%s")", order), kColumns,
-               Format("SELECT %s FROM lots WHERE %s ORDER BY %s", Shown(kColumns), where, order));
+               Format("SELECT %s FROM %s ORDER BY %s", Shown(kColumns), rows, order));
 
     const Answer both =
         service->Ask("layers/0", "query", "{" + members + R"(, "returnExtentOnly": true, "returnCountOnly": true})");
     const std::vector<String> extent = Split(
         town.Sql("SELECT count(*), min(ST_MinX(shape)), min(ST_MinY(shape)), max(ST_MaxX(shape)), max(ST_MaxY(shape)) "
-                 "FROM lots WHERE " +
-                 where)
+                 "FROM " +
+                 rows)
             .at(0),
         "|");
     EXPECT_EQ(both.At("count"), extent[0]) << members;
@@ -206,7 +250,7 @@ TEST_F(RandomQueries, FindTheRowsOfPlainSql) {
 TEST_F(RandomQueries, FindEachValueOnce) {
   for (int round = 0; round < 50 && !HasFailure(); ++round) {
     String members;
-    const String where = ChooseRows(&members);
+    const String rows = ChooseRows(&members);
     const std::vector<String> columns = SomeOf({"kind", "name", "seen"});
     const String order = SomeOrder(columns);
     ExpectPage("query",
@@ -214,15 +258,15 @@ TEST_F(RandomQueries, FindEachValueOnce) {
                                    "orderByFields": "%s")",
                                 Join(columns, ","), order),
                columns,
-               Format("SELECT %s FROM (SELECT DISTINCT %s FROM lots WHERE %s) ORDER BY %s", Shown(columns),
-                      Join(columns, ","), where, order));
+               Format("SELECT %s FROM (SELECT DISTINCT %s FROM %s) ORDER BY %s", Shown(columns), Join(columns, ","),
+                      rows, order));
   }
 }
 
 TEST_F(RandomQueries, SumUpTheRowsOfPlainSql) {
   for (int round = 0; round < 80 && !HasFailure(); ++round) {
     String members;
-    const String where = ChooseRows(&members);
+    const String rows = ChooseRows(&members);
     const std::vector<String> keys = Below(4) ? SomeOf({"kind", "name", "seen"}) : std::vector<String>();
     const String groups = keys.empty() ? "NULL" : Join(keys, ", "), order = SomeOrder(keys);
     std::vector<String> columns = keys, asked, judged;
@@ -236,8 +280,8 @@ TEST_F(RandomQueries, SumUpTheRowsOfPlainSql) {
     members += Format(R"(, "outStatistics": [%s])", Join(asked, ","));
     String sql = Format(
         "SELECT %1 FROM (SELECT *, row_number() OVER (PARTITION BY %2, size IS NULL ORDER BY size) AS "
-        "place, count(size) OVER (PARTITION BY %2) AS sizes FROM lots WHERE %3)",
-        Join(judged, ", "), groups, where);
+        "place, count(size) OVER (PARTITION BY %2) AS sizes FROM %3)",
+        Join(judged, ", "), groups, rows);
     if (!keys.empty()) {
       const String having = Format("COUNT(*) > %d OR SUM(size) < %d", Below(4), Below(9));
       members += Format(R"(, "groupByFieldsForStatistics": "%s", "having": "%s", "orderByFields": "%s")",
@@ -251,7 +295,7 @@ TEST_F(RandomQueries, SumUpTheRowsOfPlainSql) {
 TEST_F(RandomQueries, RankTheRowsOfPlainSql) {
   for (int round = 0; round < 50 && !HasFailure(); ++round) {
     String members;
-    const String where = ChooseRows(&members), order = SomeOrder({"object_id", "name", "kind"});
+    const String rows = ChooseRows(&members), order = SomeOrder({"object_id", "name", "kind"});
     const String partition = AnyOf({"kind", "name", "kind, name"});
     const auto& [analytic, window] = AnyOf(kAnalytics);
     const int most = 1 + Below(9);
@@ -259,9 +303,9 @@ TEST_F(RandomQueries, RankTheRowsOfPlainSql) {
                          "outAnalytics": [{%s, "partitionBy": "%s", "name": "place"}])",
                       order, most, analytic, partition);
     ExpectPage("queryAnalytic", members, {"object_id", "kind", "name", "place"},
-               Format("SELECT * FROM (SELECT object_id, kind, name, %s AS place FROM lots WHERE %s) WHERE place < %d "
+               Format("SELECT * FROM (SELECT object_id, kind, name, %s AS place FROM %s) WHERE place < %d "
                       "ORDER BY %s",
-                      Format(window, "PARTITION BY " + partition), where, most, order));
+                      Format(window, "PARTITION BY " + partition), rows, most, order));
   }
 }
 
