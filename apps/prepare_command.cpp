@@ -52,9 +52,7 @@ String ReadPlan(std::string_view file) {
   std::ifstream stream{String(file), std::ios::binary};
   const String bytes{std::istreambuf_iterator<char>(stream), {}};
   if (!stream) Fail(E_INVALIDARG, std::strerror(errno));
-  String plan;
-  ThrowIfFailed(DecodeText(bytes, &plan));
-  return plan;
+  return DecodeText(bytes);
 }
 
 std::vector<String> Prepare(std::string_view data, std::string_view plan) {
@@ -70,11 +68,12 @@ std::vector<String> Prepare(std::string_view data, std::string_view plan) {
   ThrowIfFailed(CreatePropertySet(caller.Out()));
   ThrowIfFailed(caller->SetProperty(c_isServiceOwner, true));
   const RequestScope scope(caller);
-  std::vector<String> made;
-  const HRESULT result = PrepareFile(data, plan, goesOn, &made);
-  if (Failed(result) && g_isStopped) Fail(E_ABORT, "Stopped.");
-  ThrowIfFailed(result);
-  return made;
+  try {
+    return PrepareFile(data, plan, goesOn);
+  } catch (const HResultError&) {
+    if (g_isStopped) Fail(E_ABORT, "Stopped.");
+    throw;
+  }
 }
 
 [[noreturn]] void FailWithin(std::string_view frame, std::string_view file, const HResultError& error) {

@@ -62,7 +62,7 @@ Reading MemoryOfEdits(benchmark::State& rounds) {
 Reading MemoryOfEditsOverHttp(benchmark::State& rounds) {
   const SiteFile file(0);
   const path host = path(file.Map()).replace_filename("host.json");
-  test::Must(WriteWholeFile(host, Format(R"({"maxRequestSize": 500000000, "services": [{"map": "%s"}]})", file.Map())));
+  WriteWholeFile(host, Format(R"({"maxRequestSize": 500000000, "services": [{"map": "%s"}]})", file.Map()));
   const test::RunningProgram program({host});
   const String adds = AddsOf(LongRows());
   const MemoryWatch watch(program.ProcessId());

@@ -20,7 +20,7 @@ Reading Grow(benchmark::State& rounds, const std::function<double()>& large, con
 
 String WriteMap(const test::TestGeodatabase& data, std::string_view layers) {
   const String file = data.Folder() / "sites.map.json";
-  Must(WriteWholeFile(file, Format(R"({"kelvoMap": 1, "database": "%s", %s})", data.Path(), layers)));
+  WriteWholeFile(file, Format(R"({"kelvoMap": 1, "database": "%s", %s})", data.Path(), layers));
   return file;
 }
 
@@ -77,8 +77,7 @@ double PrepareTables(int count) {
   const auto data = FileWithTables(count);
   const String file = data.Folder() / "copy.gpkg";
   data.Sql("VACUUM INTO " + QuoteText(file));
-  std::vector<String> made;
-  return ProcessorTime([&] { Must(PrepareFile(file, R"({"kelvoPlan": 1, "history": "branches"})", {}, &made)); });
+  return ProcessorTime([&] { PrepareFile(file, R"({"kelvoPlan": 1, "history": "branches"})"); });
 }
 
 Reading PrepareManyTables(benchmark::State& rounds) {
@@ -98,10 +97,7 @@ double OpenAndEdit(const test::TestGeodatabase& data) {
 
 Reading OpenManyTables(benchmark::State& rounds) {
   const auto many = FileWithTables(kManyTables), few = FileWithTables(kManyTables / 10);
-  for (const auto* data : {&many, &few}) {
-    std::vector<String> made;
-    Must(ApplyPlan(data->Get(), R"({"kelvoPlan": 1, "history": "branches"})", &made));
-  }
+  for (const auto* data : {&many, &few}) ApplyPlan(data->Get(), R"({"kelvoPlan": 1, "history": "branches"})");
   return Grow(
       rounds, [&] { return OpenAndEdit(many); }, [&] { return OpenAndEdit(few); });
 }

@@ -23,9 +23,7 @@ class ForeignSites {
   }
 
   void GiveHistory() const {
-    std::vector<String> made;
-    Must(PrepareFile(m_file, R"({"kelvoPlan": 1, "history": "branches"})", {}, &made));
-    Require(!made.empty(), "Nothing was made.");
+    Require(!PrepareFile(m_file, R"({"kelvoPlan": 1, "history": "branches"})").empty(), "Nothing was made.");
   }
 
   void CopyTable() const {

@@ -44,7 +44,7 @@ String BytesOfRow(sqlite3_stmt* row) {
 
 SiteFile::SiteFile(int rows, const SiteOptions& options) : m_hasHistory(options.hasHistory) {
   m_data.Create(SiteClass(options));
-  test::Must(WriteWholeFile(Map(), Format(kMap, Path())));
+  WriteWholeFile(Map(), Format(kMap, Path()));
   if (rows == 0) return;
   bare::Database database(Path());
   database.Execute("PRAGMA synchronous = OFF; PRAGMA cache_size = -1000000");
@@ -55,11 +55,7 @@ SiteFile::SiteFile(int rows, const SiteOptions& options) : m_hasHistory(options.
   database.Execute("PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
-String SiteFile::Bytes() const {
-  String bytes;
-  test::Must(ReadWholeFile(Path(), &bytes));
-  return bytes;
-}
+String SiteFile::Bytes() const { return ReadWholeFile(Path()); }
 
 String SiteFile::Content() const {
   Md5 digest;

@@ -75,7 +75,7 @@ OfflineSites& MillionOffline() {
 void CopyWithSql(const String& source) {
   const TempFolder folder;
   const path copy = folder.Path() / "copy";
-  test::Must(WriteWholeFile(copy, ""));
+  WriteWholeFile(copy, "");
   bare::Database database(source);
   database.Execute(Format(R"(ATTACH '%s' AS copy;
       PRAGMA copy.journal_mode = OFF; PRAGMA copy.synchronous = OFF;

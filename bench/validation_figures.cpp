@@ -17,9 +17,8 @@ void AddRule(const SiteFile& file) {
   constexpr char kPlan[] = R"({"kelvoPlan": 1, "validation": true,
     "tables": [{"name": "sites", "rules": [{"name": "visited", "kind": "Validation", "expression": "%s"}]}]})";
   ComPtr<IWorkspace> workspace;
-  std::vector<String> made;
   test::Must(OpenWorkspace(kGeoPackageFactory, file.Path(), workspace.Out()));
-  test::Must(ApplyPlan(workspace, Format(kPlan, kRule), &made));
+  ApplyPlan(workspace, Format(kPlan, kRule));
 }
 
 Reading RulesOverAMillionRows(benchmark::State& rounds) {

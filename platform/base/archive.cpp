@@ -24,48 +24,44 @@ struct Closer {
 
 using Archive = std::unique_ptr<zip_t, Closer<zip_discard>>;
 
-HRESULT ArchiveFailure(zip_error_t* error) {
-  return Refuse(E_FAIL, Format("Zip archive: %s.", zip_error_strerror(error)));
-}
+[[noreturn]] void FailWith(zip_error_t* error) { Fail(E_FAIL, Format("Zip archive: %s.", zip_error_strerror(error))); }
 
-HRESULT ArchiveFailure(zip_t* archive) { return ArchiveFailure(zip_get_error(archive)); }
+[[noreturn]] void FailWith(zip_t* archive) { FailWith(zip_get_error(archive)); }
 
-HRESULT OpenArchive(const path& file, int flags, Archive* archive) {
+[[noreturn]] void FailWith(int errorNumber, const path& file) { Fail(FileFailure(errorNumber, file.native())); }
+
+Archive OpenArchive(const path& file, int flags) {
   int code = 0;
-  archive->reset(zip_open(file.c_str(), flags, &code));
-  if (*archive) return S_OK;
-  if (code == ZIP_ER_NOENT) return FileFailure(ENOENT, file.native());
+  Archive archive(zip_open(file.c_str(), flags, &code));
+  if (archive) return archive;
+  if (code == ZIP_ER_NOENT) FailWith(ENOENT, file);
   zip_error_t error;
   zip_error_init_with_code(&error, code);
-  const HRESULT failure = ArchiveFailure(&error);
+  const String text = zip_error_strerror(&error);
   zip_error_fini(&error);
-  return failure;
+  Fail(E_FAIL, Format("Zip archive: %s.", text));
 }
 
-HRESULT AddFile(zip_t* archive, const path& file, const path& name) {
+void AddFile(zip_t* archive, const path& file, const path& name) {
   zip_source_t* source = zip_source_file(archive, file.c_str(), 0, 0);
-  if (!source) return ArchiveFailure(archive);
+  if (!source) FailWith(archive);
   const zip_int64_t index = zip_file_add(archive, name.c_str(), source, ZIP_FL_ENC_GUESS);
   if (index < 0) zip_source_free(source);
   // libzip's own level is the highest, at several times the time for a few bytes.
   constexpr zip_uint32_t kLevel = 6;
-  return index >= 0 && zip_set_file_compression(archive, index, ZIP_CM_DEFLATE, kLevel) == 0 ? S_OK
-                                                                                             : ArchiveFailure(archive);
+  if (index < 0 || zip_set_file_compression(archive, index, ZIP_CM_DEFLATE, kLevel) != 0) FailWith(archive);
 }
 
-HRESULT AddEntry(zip_t* archive, const path& entry, const path& name) {
+void AddEntry(zip_t* archive, const path& entry, const path& name) {
   std::error_code error;
   const fs::file_status status = fs::symlink_status(entry, error);
-  if (error) return FileFailure(error.value(), entry.native());
+  if (error) FailWith(error.value(), entry);
   if (fs::is_regular_file(status)) return AddFile(archive, entry, name);
   // A link could bring in what lies outside the folder.
-  if (!fs::is_directory(status)) return FileFailure(EACCES, entry.native());
+  if (!fs::is_directory(status)) FailWith(EACCES, entry);
 
-  if (zip_dir_add(archive, name.c_str(), ZIP_FL_ENC_GUESS) < 0) return ArchiveFailure(archive);
-  std::vector<path> children;
-  RETURN_IF_FAILED(ListFolder(entry, &children));
-  for (const path& child : children) RETURN_IF_FAILED(AddEntry(archive, child, name / child.filename()));
-  return S_OK;
+  if (zip_dir_add(archive, name.c_str(), ZIP_FL_ENC_GUESS) < 0) FailWith(archive);
+  for (const path& child : ListFolder(entry)) AddEntry(archive, child, name / child.filename());
 }
 
 bool LeadsOutside(const path& name) {
@@ -89,79 +85,74 @@ struct Entry {
   bool IsFolder() const { return !name.has_filename(); }
 };
 
-HRESULT ListEntries(zip_t* archive, const path& folder, std::vector<Entry>* entries) {
+std::vector<Entry> ListEntries(zip_t* archive, const path& folder) {
+  std::vector<Entry> entries;
   for (zip_int64_t index = 0; index < zip_get_num_entries(archive, 0); ++index) {
     const char* name = zip_get_name(archive, index, ZIP_FL_ENC_GUESS);
-    if (!name) return ArchiveFailure(archive);
-    Entry& entry = entries->emplace_back(Entry{PathOf(name)});
-    if (LeadsOutside(entry.name) || IsLink(archive, index)) {
-      return Refuse(E_ACCESSDENIED, Format("The archive's entry '%s' leads out of its folder.", name));
+    if (!name) FailWith(archive);
+    if (LeadsOutside(PathOf(name)) || IsLink(archive, index)) {
+      Fail(E_ACCESSDENIED, Format("The archive's entry '%s' leads out of its folder.", name));
     }
-    RETURN_IF_FAILED(ResolveInside(folder, name, &entry.target));
+    entries.push_back({PathOf(name), ResolveInside(folder, name)});
   }
-  return S_OK;
+  return entries;
 }
 
 // Counts what comes out, since the sizes that an archive states may be false.
-HRESULT UnpackFile(zip_t* archive, zip_uint64_t index, const path& file, uint64_t* bytesLeft) {
+void UnpackFile(zip_t* archive, zip_uint64_t index, const path& file, uint64_t* bytesLeft) {
   const std::unique_ptr<zip_file_t, Closer<zip_fclose>> packed(zip_fopen_index(archive, index, 0));
-  if (!packed) return ArchiveFailure(archive);
-  RETURN_IF_FAILED(CreateFolder(file.parent_path()));
+  if (!packed) FailWith(archive);
+  CreateFolder(file.parent_path());
   const std::unique_ptr<FILE, Closer<fclose>> output(std::fopen(file.c_str(), "wbe"));
-  if (!output) return FileFailure(errno, file.native());
+  if (!output) FailWith(errno, file);
 
   char buffer[32 * 1024];
   while (const zip_int64_t read = zip_fread(packed.get(), buffer, sizeof buffer)) {
-    if (read < 0) return ArchiveFailure(zip_file_get_error(packed.get()));
+    if (read < 0) FailWith(zip_file_get_error(packed.get()));
     const auto size = static_cast<size_t>(read);
-    if (size > *bytesLeft) return Refuse(E_FAIL, "The archive is too large when unpacked.");
+    if (size > *bytesLeft) Fail(E_FAIL, "The archive is too large when unpacked.");
     *bytesLeft -= size;
-    if (std::fwrite(buffer, 1, size, output.get()) != size) return FileFailure(errno, file.native());
+    if (std::fwrite(buffer, 1, size, output.get()) != size) FailWith(errno, file);
   }
-  return std::fflush(output.get()) == 0 ? S_OK : FileFailure(errno, file.native());
-}
-
-// Everything is unpacked aside first: a broken archive then neither leaves files nor replaces any.
-HRESULT Unpack(zip_t* archive, std::span<const Entry> entries, const path& folder, uint64_t limit) {
-  const TempFolder stage(folder);
-  for (size_t index = 0; index < entries.size(); ++index) {
-    const path staged = stage.Path() / entries[index].name;
-    RETURN_IF_FAILED(entries[index].IsFolder() ? CreateFolder(staged) : UnpackFile(archive, index, staged, &limit));
-  }
-  for (const Entry& entry : entries) {
-    const path staged = stage.Path() / entry.name;
-    if (entry.IsFolder()) {
-      RETURN_IF_FAILED(CreateFolder(entry.target));
-    } else if (fs::exists(staged)) {  // gone when the archive has its name twice
-      RETURN_IF_FAILED(MoveReplacing(staged, entry.target));
-    }
-  }
-  return S_OK;
+  if (std::fflush(output.get()) != 0) FailWith(errno, file);
 }
 
 }  // namespace
 
-HRESULT Zip(const path& archive, std::span<const path> entries) {
-  if (entries.empty()) return Refuse(E_INVALIDARG, "There is nothing to pack.");
-  if (archive.has_parent_path()) RETURN_IF_FAILED(CreateFolder(archive.parent_path()));
-  Archive zip;
-  RETURN_IF_FAILED(OpenArchive(archive, ZIP_CREATE | ZIP_TRUNCATE, &zip));
+void Zip(const path& archive, std::span<const path> entries) {
+  if (entries.empty()) Fail(E_INVALIDARG, "There is nothing to pack.");
+  if (archive.has_parent_path()) CreateFolder(archive.parent_path());
+  Archive zip = OpenArchive(archive, ZIP_CREATE | ZIP_TRUNCATE);
   for (const path& given : entries) {
     const path entry = given.has_filename() ? given : given.parent_path();
-    RETURN_IF_FAILED(AddEntry(zip.get(), entry, entry.filename()));
+    AddEntry(zip.get(), entry, entry.filename());
   }
   // libzip writes beside the target and renames.
-  if (zip_close(zip.get()) != 0) return ArchiveFailure(zip.get());
+  if (zip_close(zip.get()) != 0) FailWith(zip.get());
   std::ignore = zip.release();
-  return S_OK;
 }
 
-HRESULT Unzip(const path& archive, const path& folder, uint64_t limit) {
-  Archive zip;
-  std::vector<Entry> entries;
-  RETURN_IF_FAILED(OpenArchive(archive, ZIP_RDONLY, &zip));
-  RETURN_IF_FAILED(ListEntries(zip.get(), folder, &entries));
-  return Guarded([&] { return Unpack(zip.get(), entries, folder, limit); });
+// Everything is unpacked aside first: a broken archive then neither leaves files nor replaces any.
+void Unzip(const path& archive, const path& folder, uint64_t limit) {
+  const Archive zip = OpenArchive(archive, ZIP_RDONLY);
+  const std::vector<Entry> entries = ListEntries(zip.get(), folder);
+  const TempFolder stage(folder);
+  for (size_t index = 0; index < entries.size(); ++index) {
+    const path staged = stage.Path() / entries[index].name;
+    if (entries[index].IsFolder()) {
+      CreateFolder(staged);
+    } else {
+      UnpackFile(zip.get(), index, staged, &limit);
+    }
+  }
+  for (const Entry& entry : entries) {
+    const path staged = stage.Path() / entry.name;
+    if (entry.IsFolder()) {
+      CreateFolder(entry.target);
+    } else if (fs::exists(staged)) {  // gone when the archive has its name twice
+      MoveReplacing(staged, entry.target);
+    }
+  }
 }
 
 }  // namespace kelvo

@@ -8,10 +8,10 @@
 namespace kelvo {
 
 // Files and folders, each under its own name with everything in it. A failure leaves no new archive.
-HRESULT Zip(const path& archive, std::span<const path> entries);
+void Zip(const path& archive, std::span<const path> entries);
 
 // An absolute name, "..", or a link refuses the whole archive with E_ACCESSDENIED; more than `limit` unpacked bytes
 // E_FAIL. A failure leaves nothing of the archive in the folder.
-HRESULT Unzip(const path& archive, const path& folder, uint64_t limit);
+void Unzip(const path& archive, const path& folder, uint64_t limit);
 
 }  // namespace kelvo

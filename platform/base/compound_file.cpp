@@ -6,7 +6,6 @@
 #include <mutex>
 
 #include "base/text.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -40,50 +39,44 @@ void CompoundFile::Create(const path& file) {
   m_streams.clear();
 }
 
-HRESULT CompoundFile::Open(const path& file) {
+void CompoundFile::Open(const path& file) {
   Create(file);
-  String content;
-  RETURN_IF_FAILED(ReadWholeFile(file, &content));
-  const auto refuse = [&] { return Refuse(E_FAIL, Format("%s is no compound file.", file.filename().native())); };
+  const String content = ReadWholeFile(file);
+  const auto refuse = [&] { Fail(E_FAIL, Format("%s is no compound file.", file.filename().native())); };
 
   const std::scoped_lock lock(g_library);
   const Owned<GsfInput> input(gsf_input_memory_new(BytesOf(content), std::ssize(content), FALSE));
   const Owned<GsfInfile> storage(gsf_infile_msole_new(input.get(), nullptr));
-  if (!storage) return refuse();
+  if (!storage) refuse();
   for (int i = 0, count = gsf_infile_num_children(storage.get()); i < count; ++i) {
     const Owned<GsfInput> stream(gsf_infile_child_by_index(storage.get(), i));
     const char* name = gsf_infile_name_by_index(storage.get(), i);
     String bytes;
-    if (!stream || !name || !ReadWhole(stream.get(), content.size(), &bytes)) return refuse();
-    RETURN_IF_FAILED(CreateMemoryStream(std::move(bytes), m_streams[name].Out()));
+    if (!stream || !name || !ReadWhole(stream.get(), content.size(), &bytes)) refuse();
+    m_streams[name] = CreateMemoryStream(std::move(bytes));
   }
-  return S_OK;
 }
 
-HRESULT CompoundFile::CreateStream(std::string_view name, IStream** stream) {
-  ComPtr<IMemoryStream>& made = m_streams[String(name)];
-  RETURN_IF_FAILED(CreateMemoryStream(made.Out()));
-  return made.CopyTo(stream);
+ComPtr<IStream> CompoundFile::CreateStream(std::string_view name) {
+  return m_streams[String(name)] = CreateMemoryStream();
 }
 
-HRESULT CompoundFile::OpenStream(std::string_view name, IStream** stream) {
-  *stream = nullptr;
+ComPtr<IStream> CompoundFile::OpenStream(std::string_view name) {
   const auto found = m_streams.find(name);
-  if (found == m_streams.end()) return S_FALSE;
-  RETURN_IF_FAILED(found->second->Seek(0, SeekFrom::start));
-  return found->second.CopyTo(stream);
+  if (found == m_streams.end()) return nullptr;
+  ThrowIfFailed(found->second->Seek(0, SeekFrom::start));
+  return found->second;
 }
 
-HRESULT CompoundFile::Commit() {
+void CompoundFile::Commit() {
   const std::scoped_lock lock(g_library);
   const Owned<GsfOutput> memory(gsf_output_memory_new());
   const Owned<GsfOutfile> storage(gsf_outfile_msole_new(memory.get()));
   bool isWritten = true;
   for (const auto& [name, stream] : m_streams) isWritten &= WriteStream(storage.get(), name, stream->Bytes());
-  if (!gsf_output_close(GSF_OUTPUT(storage.get())) || !isWritten) return E_FAIL;
+  if (!gsf_output_close(GSF_OUTPUT(storage.get())) || !isWritten) Fail(E_FAIL);
   const guint8* bytes = gsf_output_memory_get_bytes(GSF_OUTPUT_MEMORY(memory.get()));
-  return WriteWholeFile(m_path,
-                        {reinterpret_cast<const char*>(bytes), static_cast<size_t>(gsf_output_size(memory.get()))});
+  WriteWholeFile(m_path, {reinterpret_cast<const char*>(bytes), static_cast<size_t>(gsf_output_size(memory.get()))});
 }
 
 }  // namespace kelvo

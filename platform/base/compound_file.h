@@ -16,14 +16,14 @@ class CompoundFile {
   // Starts without streams. Nothing reaches the file before Commit.
   void Create(const path& file);
   // E_FAIL for a file of another kind.
-  HRESULT Open(const path& file);
+  void Open(const path& file);
 
   // Takes the place of a stream of that name.
-  HRESULT CreateStream(std::string_view name, IStream** stream);
-  // At its beginning; S_FALSE and null when there is none.
-  HRESULT OpenStream(std::string_view name, IStream** stream);
+  ComPtr<IStream> CreateStream(std::string_view name);
+  // At its beginning; null when there is none.
+  ComPtr<IStream> OpenStream(std::string_view name);
   // The file appears whole or not at all, and replaces an older one.
-  HRESULT Commit();
+  void Commit();
 
  private:
   path m_path;

@@ -16,8 +16,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-HRESULT Checked(const std::error_code& error, const path& file) {
-  return error ? FileFailure(error.value(), file.native()) : S_OK;
+void Check(const std::error_code& error, const path& file) {
+  if (error) Fail(FileFailure(error.value(), file.native()));
 }
 
 // Name by name, because a link may lead to something that does not exist yet, and ".." may lead from a missing folder
@@ -56,17 +56,20 @@ std::string_view WithoutDotsAndBlanks(std::string_view name) {
 
 path PathOf(std::string_view text) { return Replace(text, "\\", "/"); }
 
-HRESULT ResolveInside(const path& folder, std::string_view name, path* result) {
+std::optional<path> FindInside(const path& folder, std::string_view name) {
   constexpr size_t kLongestPath = 4096;
-  if (!result) return E_POINTER;
   const bool usable = name.size() < kLongestPath && name.find('\0') == name.npos;
   const std::optional<path> root = usable ? RealPath(folder) : std::nullopt;
   const std::optional<path> real = root ? RealPath(*root / PathOf(name)) : std::nullopt;
-  if (!real || std::mismatch(root->begin(), root->end(), real->begin(), real->end()).first != root->end()) {
-    return Refuse(E_ACCESSDENIED, "The path leads out of its folder.");
-  }
-  *result = *real;
-  return S_OK;
+  const bool isInside =
+      real && std::mismatch(root->begin(), root->end(), real->begin(), real->end()).first == root->end();
+  return isInside ? real : std::nullopt;
+}
+
+path ResolveInside(const path& folder, std::string_view name) {
+  const std::optional<path> found = FindInside(folder, name);
+  if (!found) Fail(E_ACCESSDENIED, "The path leads out of its folder.");
+  return *found;
 }
 
 String SafeFileName(std::string_view text) {
@@ -79,91 +82,76 @@ String SafeFileName(std::string_view text) {
   return name;
 }
 
-HRESULT CreateFolder(const path& folder) {
+void CreateFolder(const path& folder) {
   std::error_code error;
-  const bool made = fs::create_directories(folder, error);
-  RETURN_IF_FAILED(Checked(error, folder));
-  return made ? S_OK : S_FALSE;
+  fs::create_directories(folder, error);
+  Check(error, folder);
 }
 
-HRESULT CopyFileTo(const path& source, const path& target) {
-  ComPtr<IStream> from, to;
-  RETURN_IF_FAILED(OpenFile(source.native(), from.Out()));
-  RETURN_IF_FAILED(CreateFile(target.native(), to.Out()));
+void CopyFileTo(const path& source, const path& target) {
+  const ComPtr<IStream> from = OpenFile(source.native()), to = CreateFile(target.native());
   constexpr uint32_t kPiece = 256 * 1024;
   std::vector<char> buffer(kPiece);
   for (uint32_t read = kPiece; read == kPiece;) {
-    RETURN_IF_FAILED(from->Read(buffer.data(), kPiece, &read));
-    RETURN_IF_FAILED(to->Write(buffer.data(), read));
+    ThrowIfFailed(from->Read(buffer.data(), kPiece, &read));
+    ThrowIfFailed(to->Write(buffer.data(), read));
   }
-  return to->Commit();
+  ThrowIfFailed(to->Commit());
 }
 
-HRESULT MoveReplacing(const path& source, const path& target) {
-  if (target.has_parent_path()) RETURN_IF_FAILED(CreateFolder(target.parent_path()));
+void MoveReplacing(const path& source, const path& target) {
+  if (target.has_parent_path()) CreateFolder(target.parent_path());
   std::error_code error;
   fs::rename(source, target, error);
-  if (error != std::errc::cross_device_link) return Checked(error, source);
+  if (error != std::errc::cross_device_link) return Check(error, source);
 
   // Copied beside the target first, so that it still appears in one step.
-  return Guarded([&] {
-    const TempFolder stage(fs::absolute(target).parent_path());
-    const path copy = stage.Path() / "moved";
-    fs::copy(source, copy, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
-    if (!error) fs::rename(copy, target, error);
-    RETURN_IF_FAILED(Checked(error, source));
-    return RemoveTree(source);
-  });
+  const TempFolder stage(fs::absolute(target).parent_path());
+  const path copy = stage.Path() / "moved";
+  fs::copy(source, copy, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
+  if (!error) fs::rename(copy, target, error);
+  Check(error, source);
+  RemoveTree(source);
 }
 
-HRESULT WriteWholeFile(const path& file, std::string_view bytes) {
-  ComPtr<IStream> stream;
-  RETURN_IF_FAILED(CreateFile(file.native(), stream.Out()));
-  RETURN_IF_FAILED(WriteBytes(stream, bytes));
-  return stream->Commit();
+void WriteWholeFile(const path& file, std::string_view bytes) {
+  const ComPtr<IStream> stream = CreateFile(file.native());
+  ThrowIfFailed(WriteBytes(stream, bytes));
+  ThrowIfFailed(stream->Commit());
 }
 
-HRESULT ReadWholeFile(const path& file, String* bytes) {
-  ComPtr<IStream> stream;
-  RETURN_IF_FAILED(OpenFile(file.native(), stream.Out()));
-  return ReadRest(stream, bytes);
-}
+String ReadWholeFile(const path& file) { return ReadRest(OpenFile(file.native())); }
 
-HRESULT RemoveTree(const path& root) {
+bool RemoveTree(const path& root) {
   std::error_code error;
   // With a slash at its end a link would be followed.
   const auto removed = fs::remove_all(root.has_filename() ? root : root.parent_path(), error);
-  RETURN_IF_FAILED(Checked(error, root));
-  return removed > 0 ? S_OK : S_FALSE;
+  Check(error, root);
+  return removed > 0;
 }
 
-HRESULT FileSize(const path& file, uint64_t* size) {
-  if (!size) return E_POINTER;
+uint64_t FileSize(const path& file) {
   std::error_code error;
-  const uint64_t found = fs::file_size(file, error);
-  RETURN_IF_FAILED(Checked(error, file));
-  *size = found;
-  return S_OK;
+  const uint64_t size = fs::file_size(file, error);
+  Check(error, file);
+  return size;
 }
 
-HRESULT ListFolder(const path& folder, std::vector<path>* entries) {
-  if (!entries) return E_POINTER;
-  entries->clear();
-  std::vector<path> found;
+std::vector<path> ListFolder(const path& folder) {
+  std::vector<path> entries;
   std::error_code error;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    found.push_back(entry->path());
+    entries.push_back(entry->path());
   }
-  RETURN_IF_FAILED(Checked(error, folder));
-  std::ranges::sort(found);
-  *entries = std::move(found);
-  return S_OK;
+  Check(error, folder);
+  std::ranges::sort(entries);
+  return entries;
 }
 
 TempFolder::TempFolder() : TempFolder(TempRoot()) {}
 
 TempFolder::TempFolder(const path& parent) {
-  if (const HRESULT result = CreateFolder(parent); Failed(result)) Fail(result);
+  CreateFolder(parent);
   String name = parent / "kelvo-XXXXXX";
   if (!mkdtemp(name.data())) Fail(FileFailure(errno, name));
   m_path = std::move(name);

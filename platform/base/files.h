@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -15,27 +16,28 @@ using path = std::filesystem::path;
 // Takes both slashes as separators.
 path PathOf(std::string_view text);
 
-// The real path, links followed; it need not exist. Outside the folder: E_ACCESSDENIED. Every path or name that comes
-// from a client, an archive or a document goes through it.
-HRESULT ResolveInside(const path& folder, std::string_view name, path* result);
+// The real path, links followed; it need not exist. Nothing when it lies outside of the folder. Every path or name that
+// comes from a client, an archive or a document goes through it.
+std::optional<path> FindInside(const path& folder, std::string_view name);
+// The same, which refuses what lies outside with E_ACCESSDENIED.
+path ResolveInside(const path& folder, std::string_view name);
 // One harmless name of at most 200 bytes, never empty.
 String SafeFileName(std::string_view text);
 
-// With its parents; S_FALSE when it exists.
-HRESULT CreateFolder(const path& folder);
+// With its parents; it may exist.
+void CreateFolder(const path& folder);
 // The target of these three appears whole or not at all, replaces an older file, and gets its folders made.
-HRESULT CopyFileTo(const path& source, const path& target);
-HRESULT MoveReplacing(const path& source, const path& target);
-HRESULT WriteWholeFile(const path& file, std::string_view bytes);
-HRESULT ReadWholeFile(const path& file, String* bytes);
-// A file or a folder; never follows links. S_FALSE when there was nothing.
-HRESULT RemoveTree(const path& root);
-HRESULT FileSize(const path& file, uint64_t* size);
+void CopyFileTo(const path& source, const path& target);
+void MoveReplacing(const path& source, const path& target);
+void WriteWholeFile(const path& file, std::string_view bytes);
+String ReadWholeFile(const path& file);
+// A file or a folder; never follows links. False when there was nothing.
+bool RemoveTree(const path& root);
+uint64_t FileSize(const path& file);
 // Whole paths, sorted by name.
-HRESULT ListFolder(const path& folder, std::vector<path>* entries);
+std::vector<path> ListFolder(const path& folder);
 
-// A new folder that only its owner can enter, removed with its content unless kept. Throws HResultError when it
-// cannot be made.
+// A new folder that only its owner can enter, removed with its content unless kept.
 class TempFolder {
  public:
   // In TempRoot().

@@ -14,30 +14,30 @@ namespace kelvo {
 
 namespace {
 
-HRESULT MakeLockFolder(path* folder) {
-  *folder = TempRoot() / ("kelvo-locks-" + std::to_string(geteuid()));
+path MakeLockFolder() {
+  path folder = TempRoot() / ("kelvo-locks-" + std::to_string(geteuid()));
   struct stat facts;
-  if ((mkdir(folder->c_str(), 0700) != 0 && errno != EEXIST) || lstat(folder->c_str(), &facts) != 0) {
-    return FileFailure(errno, folder->native());
+  if ((mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) || lstat(folder.c_str(), &facts) != 0) {
+    Fail(FileFailure(errno, folder.native()));
   }
   // Anybody can put a folder or a link of that name into the temporary folder.
-  return S_ISDIR(facts.st_mode) && facts.st_uid == geteuid() ? S_OK : FileFailure(EACCES, folder->native());
+  if (!S_ISDIR(facts.st_mode) || facts.st_uid != geteuid()) Fail(FileFailure(EACCES, folder.native()));
+  return folder;
 }
 
-// S_FALSE when somebody else holds it.
-HRESULT TryLock(const path& name, int* descriptor) {
+// Nothing when somebody else holds it.
+FileHandle TryLock(const path& name) {
   for (;;) {
     FileHandle file(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (!file) return FileFailure(errno, name.native());
-    if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0)
-      return errno == EWOULDBLOCK ? S_FALSE : FileFailure(errno, name.native());
+    if (!file) Fail(FileFailure(errno, name.native()));
+    if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0) {
+      if (errno == EWOULDBLOCK) return FileHandle(-1);
+      Fail(FileFailure(errno, name.native()));
+    }
     // The last holder may have removed the file between the two calls; a lock on that one keeps nobody out.
     struct stat locked, named;
-    if (fstat(file.Get(), &locked) != 0) return FileFailure(errno, name.native());
-    if (stat(name.c_str(), &named) == 0 && named.st_ino == locked.st_ino) {
-      *descriptor = file.Detach();
-      return S_OK;
-    }
+    if (fstat(file.Get(), &locked) != 0) Fail(FileFailure(errno, name.native()));
+    if (stat(name.c_str(), &named) == 0 && named.st_ino == locked.st_ino) return file;
   }
 }
 
@@ -53,15 +53,17 @@ NamedLock& NamedLock::operator=(NamedLock&& other) noexcept {
   return *this;
 }
 
-HRESULT NamedLock::Take(std::string_view name, int64_t waitMilliseconds) {
+bool NamedLock::Take(std::string_view name, int64_t waitMilliseconds) {
   Release();
-  RETURN_IF_FAILED(MakeLockFolder(&m_path));
-  m_path /= Sha256Hex(name);
+  m_path = MakeLockFolder() / Sha256Hex(name);
   const int64_t start = MonotonicMilliseconds();
   for (int64_t pause = 1;; pause = std::min<int64_t>(2 * pause, 50)) {
-    if (const HRESULT result = TryLock(m_path, &m_file); result != S_FALSE) return result;
+    if (FileHandle file = TryLock(m_path)) {
+      m_file = file.Detach();
+      return true;
+    }
     const int64_t left = waitMilliseconds < 0 ? pause : waitMilliseconds - (MonotonicMilliseconds() - start);
-    if (left <= 0) return S_FALSE;
+    if (left <= 0) return false;
     SleepFor(std::min(pause, left));
   }
 }

@@ -8,7 +8,6 @@
 
 #include "base/text.h"
 #include "base/text_limits.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -21,8 +20,8 @@ constexpr double kLargestNumber = 9.99999999999999e307;
 // 1900-03-01 and 10000-01-01. Spreadsheets take 1900 for a leap year, so earlier days would come out wrong.
 constexpr Date kFirstDate = 61, kEndOfDates = 2'958'466;
 
-HRESULT Checked(lxw_error error) {
-  return error == LXW_NO_ERROR ? S_OK : Refuse(E_FAIL, Format("Workbook: %s", lxw_strerror(error)));
+void Check(lxw_error error) {
+  if (error != LXW_NO_ERROR) Fail(E_FAIL, Format("Workbook: %s", lxw_strerror(error)));
 }
 
 String ValidSheetName(std::string_view wanted, std::string_view suffix) {
@@ -52,28 +51,31 @@ String EscapeCodes(String text) {
 
 }  // namespace
 
-HRESULT Workbook::Sheet::SetText(uint32_t row, uint16_t column, std::string_view text, CellStyle style) {
+bool Workbook::Sheet::SetText(uint32_t row, uint16_t column, std::string_view text, CellStyle style) {
   lxw_format* const format = m_book.FormatOf(style);
-  if (text.empty()) return Checked(worksheet_write_blank(m_sheet, row, column, format));
+  if (text.empty()) {
+    Check(worksheet_write_blank(m_sheet, row, column, format));
+    return true;
+  }
   const std::string_view kept = FirstChars(text, kMostTextCharacters);
-  RETURN_IF_FAILED(
-      Checked(worksheet_write_string(m_sheet, row, column, EscapeCodes(CarriableText(kept)).c_str(), format)));
-  return kept.size() == text.size() ? S_OK : S_FALSE;
+  Check(worksheet_write_string(m_sheet, row, column, EscapeCodes(CarriableText(kept)).c_str(), format));
+  return kept.size() == text.size();
 }
 
-HRESULT Workbook::Sheet::SetNumber(uint32_t row, uint16_t column, double number, CellStyle style) {
+bool Workbook::Sheet::SetNumber(uint32_t row, uint16_t column, double number, CellStyle style) {
   // One infinite number would make the whole file unreadable.
   if (!(std::abs(number) <= kLargestNumber)) return SetText(row, column, NumberText(number), style);
-  return Checked(worksheet_write_number(m_sheet, row, column, number, m_book.FormatOf(style)));
+  Check(worksheet_write_number(m_sheet, row, column, number, m_book.FormatOf(style)));
+  return true;
 }
 
-HRESULT Workbook::Sheet::SetInteger(uint32_t row, uint16_t column, int64_t number, CellStyle style) {
+bool Workbook::Sheet::SetInteger(uint32_t row, uint16_t column, int64_t number, CellStyle style) {
   const bool isExact = number >= -kLargestExactInteger && number <= kLargestExactInteger;
   return isExact ? SetNumber(row, column, static_cast<double>(number), style)
                  : SetText(row, column, std::to_string(number), style);
 }
 
-HRESULT Workbook::Sheet::SetDate(uint32_t row, uint16_t column, Date date, CellStyle style) {
+bool Workbook::Sheet::SetDate(uint32_t row, uint16_t column, Date date, CellStyle style) {
   return date >= kFirstDate && date < kEndOfDates ? SetNumber(row, column, date, style)
                                                   : SetText(row, column, DateText(date), style);
 }
@@ -85,54 +87,56 @@ Workbook::~Workbook() {
   lxw_workbook_free(m_book);
 }
 
-HRESULT Workbook::Create(const path& file) {
+void Workbook::Create(const path& file) {
   m_file = absolute(file);
   m_unfinished = m_file.native() + ".part";
   String folder = m_file.parent_path();
-  RETURN_IF_FAILED(CreateFolder(folder));
+  CreateFolder(folder);
   lxw_workbook_options options{};
   options.constant_memory = LXW_TRUE;
   options.tmpdir = folder.data();
   m_book = workbook_new_opt(m_unfinished.c_str(), &options);
-  if (!m_book) return E_OUTOFMEMORY;
+  if (!m_book) Fail(E_OUTOFMEMORY);
 
   for (size_t style = 0; style < m_formats.size(); ++style) {
     lxw_format* const format = m_formats[style] = workbook_add_format(m_book);
-    if (!format) return E_OUTOFMEMORY;
+    if (!format) Fail(E_OUTOFMEMORY);
     format_set_font_name(format, "Courier New");
     format_set_font_size(format, 10);
     format_set_num_format_index(format, kNumberFormats[style]);
   }
   format_set_bold(FormatOf(CellStyle::heading));
-  return S_OK;
 }
 
 bool Workbook::HasSheet(std::string_view name) const {
   return std::ranges::any_of(m_sheets, [&](const Sheet& sheet) { return EqualNoCase(sheet.m_sheet->name, name); });
 }
 
-HRESULT Workbook::AddSheet(std::string_view name, Sheet** sheet) {
-  if (!m_book) return E_UNEXPECTED;
+Workbook::Sheet& Workbook::AddSheet(std::string_view name) {
+  if (!m_book) Fail(E_UNEXPECTED);
   String valid = ValidSheetName(name, "");
   for (int number = 1; HasSheet(valid); ++number) valid = ValidSheetName(name, Format("_%d", number));
   lxw_worksheet* const added = workbook_add_worksheet(m_book, valid.c_str());
-  if (!added) return Refuse(E_FAIL, Format("Workbook: the sheet '%s' cannot be added.", valid));
-  *sheet = &m_sheets.emplace_back(*this, added);
-  return S_OK;
+  if (!added) Fail(E_FAIL, Format("Workbook: the sheet '%s' cannot be added.", valid));
+  return m_sheets.emplace_back(*this, added);
 }
 
-HRESULT Workbook::Save() {
-  if (m_sheets.empty()) return Refuse(E_FAIL, "A workbook needs a sheet.");
+void Workbook::Save() {
+  if (m_sheets.empty()) Fail(E_FAIL, "A workbook needs a sheet.");
   for (const Sheet& sheet : m_sheets) {
     // The library does not look at what came of writing its rows.
     FILE* const rows = sheet.m_sheet->optimize_tmpfile;
-    if (std::fflush(rows) != 0 || std::ferror(rows)) return Refuse(E_FAIL, "Workbook: the rows could not be written.");
+    if (std::fflush(rows) != 0 || std::ferror(rows)) Fail(E_FAIL, "Workbook: the rows could not be written.");
   }
   m_sheets.clear();
-  HRESULT saved = Checked(workbook_close(std::exchange(m_book, nullptr)));
-  if (Succeeded(saved)) saved = MoveReplacing(m_unfinished, m_file);
-  if (Failed(saved)) Ignore(RemoveTree(m_unfinished));
-  return saved;
+  try {
+    Check(workbook_close(std::exchange(m_book, nullptr)));
+    MoveReplacing(m_unfinished, m_file);
+  } catch (...) {
+    std::error_code ignored;
+    std::filesystem::remove(m_unfinished, ignored);
+    throw;
+  }
 }
 
 }  // namespace kelvo

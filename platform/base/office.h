@@ -29,11 +29,11 @@ class Workbook {
    public:
     Sheet(const Workbook& book, lxw_worksheet* sheet) : m_book(book), m_sheet(sheet) {}
 
-    // An empty text is a blank cell in that style; one that is too long is cut, and the answer is then S_FALSE.
-    HRESULT SetText(uint32_t row, uint16_t column, std::string_view text, CellStyle style);
-    HRESULT SetNumber(uint32_t row, uint16_t column, double number, CellStyle style);
-    HRESULT SetInteger(uint32_t row, uint16_t column, int64_t number, CellStyle style);
-    HRESULT SetDate(uint32_t row, uint16_t column, Date date, CellStyle style);
+    // An empty text is a blank cell in that style; one that is too long is cut. Then false, as the next three.
+    bool SetText(uint32_t row, uint16_t column, std::string_view text, CellStyle style);
+    bool SetNumber(uint32_t row, uint16_t column, double number, CellStyle style);
+    bool SetInteger(uint32_t row, uint16_t column, int64_t number, CellStyle style);
+    bool SetDate(uint32_t row, uint16_t column, Date date, CellStyle style);
 
    private:
     friend class Workbook;
@@ -48,11 +48,11 @@ class Workbook {
   ~Workbook();
 
   // Temporary files lie beside it.
-  HRESULT Create(const path& file);
+  void Create(const path& file);
   // The name is made valid and unique. The sheet lives until Save.
-  HRESULT AddSheet(std::string_view name, Sheet** sheet);
+  Sheet& AddSheet(std::string_view name);
   // The file is complete or absent. A book without a sheet is a failure.
-  HRESULT Save();
+  void Save();
 
  private:
   lxw_format* FormatOf(CellStyle style) const { return m_formats[static_cast<size_t>(style)]; }

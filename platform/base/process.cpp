@@ -12,7 +12,6 @@
 #include <mutex>
 #include <thread>
 
-#include "com/error_info.h"
 #include "com/stream.h"
 
 namespace kelvo {
@@ -77,9 +76,9 @@ Process::~Process() {
   if (m_id != 0 && !m_exitCode) Abandoned::Instance().Add(m_id);
 }
 
-HRESULT Process::Wait(int64_t milliseconds, int32_t* exitCode) {
+std::optional<int32_t> Process::Wait(int64_t milliseconds) {
   using namespace std::chrono;
-  if (m_id == 0) return Refuse(E_UNEXPECTED, "No process was started.");
+  if (m_id == 0) Fail(E_UNEXPECTED, "No process was started.");
   const auto start = steady_clock::now();
   for (int64_t pause = 1; !m_exitCode; pause = std::min<int64_t>(2 * pause, 20)) {
     int status = 0;
@@ -87,28 +86,25 @@ HRESULT Process::Wait(int64_t milliseconds, int32_t* exitCode) {
     if (ended == m_id) {
       m_exitCode = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     } else if (ended < 0) {
-      if (errno != EINTR) return Refuse(E_FAIL, "The process cannot be waited for.");
+      if (errno != EINTR) Fail(E_FAIL, "The process cannot be waited for.");
     } else {
       const int64_t left = milliseconds - duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count();
-      if (left <= 0) return S_FALSE;
+      if (left <= 0) return std::nullopt;
       std::this_thread::sleep_for(std::chrono::milliseconds(std::min(pause, left)));
     }
   }
-  if (exitCode) *exitCode = *m_exitCode;
-  return S_OK;
+  return m_exitCode;
 }
 
-HRESULT Process::Signal(int signalNumber) {
+bool Process::Signal(int signalNumber) {
   // Once its end is known, the id may belong to another process.
-  const HRESULT ended = Wait(0);
-  RETURN_IF_FAILED(ended);
-  if (ended == S_OK) return S_FALSE;
-  return kill(m_id, signalNumber) == 0 ? S_OK : Refuse(E_FAIL, "The process cannot be signalled.");
+  if (Wait(0)) return false;
+  if (kill(m_id, signalNumber) != 0) Fail(E_FAIL, "The process cannot be signalled.");
+  return true;
 }
 
-HRESULT StartProcess(std::span<const String> arguments, Process* process) {
-  if (!process) return E_POINTER;
-  if (arguments.empty()) return E_INVALIDARG;
+Process StartProcess(std::span<const String> arguments) {
+  if (arguments.empty()) Fail(E_INVALIDARG);
   std::vector<char*> list;
   for (const String& argument : arguments) list.push_back(const_cast<char*>(argument.c_str()));
   list.push_back(nullptr);
@@ -116,11 +112,11 @@ HRESULT StartProcess(std::span<const String> arguments, Process* process) {
   const SpawnSettings settings;
   pid_t id = 0;
   if (const int error = posix_spawn(&id, list[0], &settings.files, &settings.attributes, list.data(), environ)) {
-    return FileFailure(error, arguments[0]);
+    Fail(FileFailure(error, arguments[0]));
   }
-  *process = Process();
-  process->m_id = id;
-  return S_OK;
+  Process process;
+  process.m_id = id;
+  return process;
 }
 
 path ProgramPath() {

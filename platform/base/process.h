@@ -62,8 +62,8 @@ class NamedLock {
   NamedLock& operator=(NamedLock&& other) noexcept;
   ~NamedLock() { Release(); }
 
-  // S_FALSE when the time is up; a negative time has no end. Lets go of a lock held before.
-  HRESULT Take(std::string_view name, int64_t waitMilliseconds);
+  // False when the time is up; a negative time has no end. Lets go of a lock held before.
+  bool Take(std::string_view name, int64_t waitMilliseconds);
   void Release() noexcept;
 
  private:
@@ -81,20 +81,21 @@ class Process {
 
   // 0 when none was started.
   int32_t Id() const { return m_id; }
-  // S_FALSE while it runs; a negative time has no end. Ended by a signal, its code is 128 and the signal's number.
-  HRESULT Wait(int64_t milliseconds, int32_t* exitCode = nullptr);
-  // S_FALSE when it has ended already.
-  HRESULT Signal(int signalNumber);
+  // Its exit code, or nothing while it runs; a negative time has no end. Ended by a signal, its code is 128 and the
+  // signal's number.
+  std::optional<int32_t> Wait(int64_t milliseconds);
+  // False when it has ended already.
+  bool Signal(int signalNumber);
 
  private:
-  friend HRESULT StartProcess(std::span<const String> arguments, Process* process);
+  friend Process StartProcess(std::span<const String> arguments);
 
   int32_t m_id = 0;
   std::optional<int32_t> m_exitCode;
 };
 
 // The first argument is the program's path. No shell; of the open files only standard output and error go along.
-HRESULT StartProcess(std::span<const String> arguments, Process* process);
+Process StartProcess(std::span<const String> arguments);
 // The running program's own file.
 path ProgramPath();
 

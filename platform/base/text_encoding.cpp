@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 
@@ -43,19 +42,15 @@ bool DecodeUtf16(std::string_view bytes, bool bigEndian, String* text) {
 
 }  // namespace
 
-HRESULT DecodeText(std::string_view bytes, String* text) {
-  if (!text) return E_POINTER;
-  String decoded;
+String DecodeText(std::string_view bytes) {
   if (const bool bigEndian = bytes.starts_with("\xFE\xFF"); bigEndian || bytes.starts_with("\xFF\xFE")) {
-    if (!DecodeUtf16(bytes.substr(2), bigEndian, &decoded))
-      return Refuse(E_INVALIDARG, "The text is not valid UTF-16.");
-  } else {
-    if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
-    if (!IsUtf8(bytes)) return Refuse(E_INVALIDARG, "The text is not valid UTF-8.");
-    decoded = bytes;
+    String decoded;
+    if (!DecodeUtf16(bytes.substr(2), bigEndian, &decoded)) Fail(E_INVALIDARG, "The text is not valid UTF-16.");
+    return decoded;
   }
-  *text = std::move(decoded);
-  return S_OK;
+  if (bytes.starts_with("\xEF\xBB\xBF")) bytes.remove_prefix(3);
+  if (!IsUtf8(bytes)) Fail(E_INVALIDARG, "The text is not valid UTF-8.");
+  return String(bytes);
 }
 
 String EncodeBase64(std::string_view bytes) {
@@ -70,8 +65,7 @@ String EncodeBase64(std::string_view bytes) {
   return text;
 }
 
-HRESULT DecodeBase64(std::string_view text, String* bytes) {
-  if (!bytes) return E_POINTER;
+std::optional<String> DecodeBase64(std::string_view text) {
   String decoded;
   decoded.reserve(text.size() / 4 * 3 + 2);
   uint32_t bits = 0;
@@ -83,14 +77,13 @@ HRESULT DecodeBase64(std::string_view text, String* bytes) {
       ++padding;
       continue;
     }
-    if (value == kNoDigit || padding > 0) return E_INVALIDARG;
+    if (value == kNoDigit || padding > 0) return std::nullopt;
     bits = bits << 6 | value;
     if ((heldBits += 6) >= 8) decoded += static_cast<char>(bits >> (heldBits -= 8));
   }
   // A last group of two digits leaves four bits and takes two signs, one of three leaves two and takes one.
-  if (heldBits == 6 || (padding > 0 && heldBits != 2 * padding)) return E_INVALIDARG;
-  *bytes = std::move(decoded);
-  return S_OK;
+  if (heldBits == 6 || (padding > 0 && heldBits != 2 * padding)) return std::nullopt;
+  return decoded;
 }
 
 String EncodeHex(std::string_view bytes) {

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <sys/file.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <mutex>
 #include <shared_mutex>
@@ -40,58 +41,53 @@ struct RegisteredClass {
 
 std::filesystem::path RegisterFile() { return DataFolder() / "classes"; }
 
-HRESULT ReadRegister(std::vector<RegisteredClass>* classes) {
+std::vector<RegisteredClass> ReadRegister() {
+  std::vector<RegisteredClass> classes;
   std::error_code error;
-  if (!std::filesystem::exists(RegisterFile(), error)) return S_OK;
-  ComPtr<IStream> file;
-  String content;
-  RETURN_IF_FAILED(OpenFile(RegisterFile().native(), file.Out()));
-  RETURN_IF_FAILED(ReadRest(file, &content));
+  if (!std::filesystem::exists(RegisterFile(), error)) return classes;
+  const String content = ReadRest(OpenFile(RegisterFile().native()));
   for (std::string_view rest = content; !rest.empty();) {
     const std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(rest.size(), line.size() + 1));
     const size_t first = line.find('\t'), second = line.find('\t', first + 1);
     const std::optional<Guid> id = GuidOf(line.substr(0, first));
     if (!id || second == line.npos) continue;
-    classes->push_back({*id, String(line.substr(first + 1, second - first - 1)), String(line.substr(second + 1))});
+    classes.push_back({*id, String(line.substr(first + 1, second - first - 1)), String(line.substr(second + 1))});
   }
-  return S_OK;
+  return classes;
 }
 
-HRESULT WriteRegister(std::span<const RegisteredClass> classes) {
+void WriteRegister(std::span<const RegisteredClass> classes) {
   String content;
   for (const RegisteredClass& row : classes)
     content += GuidText(row.id) + '\t' + row.progId + '\t' + row.library + '\n';
-  ComPtr<IStream> file;
-  RETURN_IF_FAILED(CreateFile(RegisterFile().native(), file.Out()));
-  RETURN_IF_FAILED(WriteBytes(file, content));
-  return file->Commit();
+  const ComPtr<IStream> file = CreateFile(RegisterFile().native());
+  ThrowIfFailed(WriteBytes(file, content));
+  ThrowIfFailed(file->Commit());
 }
 
-HRESULT ReplaceLibrary(std::string_view library, std::span<const ClassInfo> classes) {
+void ReplaceLibrary(std::string_view library, std::span<const ClassInfo> classes) {
   std::error_code error;
   if (!classes.empty()) std::filesystem::create_directories(DataFolder(), error);
   // The folder is locked, not the file, which is replaced by another.
   const FileHandle folder(open(DataFolder().c_str(), O_RDONLY | O_CLOEXEC));
   if (folder) flock(folder.Get(), LOCK_EX);
 
-  std::vector<RegisteredClass> rows;
-  RETURN_IF_FAILED(ReadRegister(&rows));
+  std::vector<RegisteredClass> rows = ReadRegister();
   const size_t removed = std::erase_if(rows, [&](const RegisteredClass& row) { return row.library == library; });
-  if (removed == 0 && classes.empty()) return S_OK;
+  if (removed == 0 && classes.empty()) return;
   for (const ClassInfo& info : classes) rows.push_back({info.id, info.progId ? info.progId : "", String(library)});
-  return WriteRegister(rows);
+  WriteRegister(rows);
 }
 
-// A library adds its classes while it loads, and stays for good since the table points into it.
-HRESULT LoadRegisteredLibrary(const Guid& classId) {
-  std::vector<RegisteredClass> rows;
-  RETURN_IF_FAILED(ReadRegister(&rows));
-  for (auto row = rows.rbegin(); row != rows.rend(); ++row) {
-    if (row->id != classId) continue;
-    return dlopen(row->library.c_str(), RTLD_NOW | RTLD_NODELETE) ? S_OK : Refuse(REGDB_E_CLASSNOTREG, dlerror());
-  }
-  return REGDB_E_CLASSNOTREG;
+// A library adds its classes while it loads, and stays for good since the table points into it. False when none has the
+// class.
+bool LoadRegisteredLibrary(const Guid& classId) {
+  const std::vector<RegisteredClass> rows = ReadRegister();
+  const auto row = std::find_if(rows.rbegin(), rows.rend(), [&](const auto& known) { return known.id == classId; });
+  if (row == rows.rend()) return false;
+  if (!dlopen(row->library.c_str(), RTLD_NOW | RTLD_NODELETE)) Fail(REGDB_E_CLASSNOTREG, dlerror());
+  return true;
 }
 
 }  // namespace
@@ -124,14 +120,14 @@ HRESULT CreateObject(const Guid& classId, const Guid& iid, void** object) noexce
   *object = nullptr;
   return Guarded([&] {
     const ClassInfo* info = FindClass(classId);
-    if (!info && Succeeded(LoadRegisteredLibrary(classId))) info = FindClass(classId);
+    if (!info && LoadRegisteredLibrary(classId)) info = FindClass(classId);
     return info && info->create ? info->create(iid, object) : REGDB_E_CLASSNOTREG;
   });
 }
 
 HRESULT RegisterLibrary(std::string_view path, std::span<const ClassInfo> classes) {
   if (path.empty() || path.find('\n') != path.npos) return E_INVALIDARG;
-  return Failed(ReplaceLibrary(path, classes)) ? SELFREG_E_CLASS : S_OK;
+  return Failed(Guarded([&] { ReplaceLibrary(path, classes); })) ? SELFREG_E_CLASS : S_OK;
 }
 
 std::filesystem::path DataFolder() {

@@ -117,35 +117,27 @@ HRESULT FileFailure(int errorNumber, std::string_view path) noexcept {
   });
 }
 
-HRESULT OpenFile(std::string_view path, IStream** stream) noexcept {
-  if (!stream) return E_POINTER;
-  *stream = nullptr;
-  if (!IsUsablePath(path)) return E_INVALIDARG;
-  return Guarded([&] {
-    String name(path);
-    // Without O_NONBLOCK a named pipe would hold the thread for ever.
-    FileHandle file(open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    struct stat facts;
-    if (!file || fstat(file.Get(), &facts) != 0) return FileFailure(errno, path);
-    if (!S_ISREG(facts.st_mode)) return FileFailure(S_ISDIR(facts.st_mode) ? EISDIR : EACCES, path);
-    return Make<FileStream>(std::move(file), std::move(name)).CopyTo(stream);
-  });
+ComPtr<IStream> OpenFile(std::string_view path) {
+  if (!IsUsablePath(path)) Fail(E_INVALIDARG);
+  String name(path);
+  // Without O_NONBLOCK a named pipe would hold the thread for ever.
+  FileHandle file(open(name.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  struct stat facts;
+  if (!file || fstat(file.Get(), &facts) != 0) Fail(FileFailure(errno, path));
+  if (!S_ISREG(facts.st_mode)) Fail(FileFailure(S_ISDIR(facts.st_mode) ? EISDIR : EACCES, path));
+  return Make<FileStream>(std::move(file), std::move(name));
 }
 
-HRESULT CreateFile(std::string_view path, IStream** stream) noexcept {
-  if (!stream) return E_POINTER;
-  *stream = nullptr;
-  if (!IsUsablePath(path)) return E_INVALIDARG;
-  return Guarded([&] {
-    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
-    std::error_code error;
-    if (!folder.empty()) std::filesystem::create_directories(folder, error);
-    if (error) return FileFailure(error.value(), path);
-    String draft = folder / ("." + GuidText(NewGuid(), false) + ".draft");
-    FileHandle file(open(draft.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-    if (!file) return FileFailure(errno, path);
-    return Make<FileStream>(std::move(file), String(path), std::move(draft)).CopyTo(stream);
-  });
+ComPtr<IStream> CreateFile(std::string_view path) {
+  if (!IsUsablePath(path)) Fail(E_INVALIDARG);
+  const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+  std::error_code error;
+  if (!folder.empty()) std::filesystem::create_directories(folder, error);
+  if (error) Fail(FileFailure(error.value(), path));
+  String draft = folder / ("." + GuidText(NewGuid(), false) + ".draft");
+  FileHandle file(open(draft.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (!file) Fail(FileFailure(errno, path));
+  return Make<FileStream>(std::move(file), String(path), std::move(draft));
 }
 
 }  // namespace kelvo

@@ -4,14 +4,6 @@
 
 namespace kelvo {
 
-HRESULT ParseGuid(std::string_view text, Guid* id) {
-  if (!id) return E_POINTER;
-  const std::optional<Guid> parsed = GuidOf(text);
-  if (!parsed) return E_INVALIDARG;
-  *id = *parsed;
-  return S_OK;
-}
-
 String GuidText(const Guid& id, bool braces) {
   char buffer[38] = {'{'};
   char* end = buffer + 1;

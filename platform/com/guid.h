@@ -26,7 +26,7 @@ struct Guid {
 
 inline constexpr Guid kNullGuid{};
 
-// With braces or without, in either case.
+// With braces or without, in either case. The null GUID is one too.
 constexpr std::optional<Guid> GuidOf(std::string_view text) {
   if (text.size() == 38 && text.front() == '{' && text.back() == '}') text = text.substr(1, 36);
   if (text.size() != 36) return std::nullopt;
@@ -52,8 +52,6 @@ constexpr std::optional<Guid> GuidOf(std::string_view text) {
 // A text that is no GUID does not compile.
 consteval Guid operator""_guid(const char* text, size_t size) { return GuidOf({text, size}).value(); }
 
-// E_INVALIDARG leaves `id` as it was. The null GUID parses.
-HRESULT ParseGuid(std::string_view text, Guid* id);
 // Upper case, 38 or 36 characters.
 String GuidText(const Guid& id, bool braces = true);
 // Random enough for names that nobody may guess.

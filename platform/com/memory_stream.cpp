@@ -62,13 +62,14 @@ class MemoryStream : public StreamBase<StorableValue<MemoryStream, IMemoryStream
   HRESULT Load(IStream* stream) noexcept override {
     String bytes;
     RETURN_IF_FAILED(ReadValue(stream, &bytes));
-    return Become(std::move(bytes));
+    Become(std::move(bytes));
+    return S_OK;
   }
 
   HRESULT Save(IStream* stream, bool) noexcept override { return WriteValue(stream, m_bytes); }
 
   HRESULT CopyFrom(const MemoryStream& other) {
-    ThrowIfFailed(Become(other.m_bytes));
+    Become(other.m_bytes);
     m_documentVersion = other.m_documentVersion;
     return S_OK;
   }
@@ -76,10 +77,9 @@ class MemoryStream : public StreamBase<StorableValue<MemoryStream, IMemoryStream
   bool Equals(const MemoryStream& other) const { return m_bytes == other.m_bytes; }
 
  private:
-  HRESULT Become(String bytes) noexcept {
+  void Become(String bytes) noexcept {
     m_bytes = std::move(bytes);
     m_position = 0;
-    return S_OK;
   }
 
   String m_bytes;
@@ -91,11 +91,6 @@ const ClassRegistration kRegistration(kClasses);
 
 }  // namespace
 
-HRESULT CreateMemoryStream(IMemoryStream** stream) noexcept { return CreateMemoryStream({}, stream); }
-
-HRESULT CreateMemoryStream(String bytes, IMemoryStream** stream) noexcept {
-  if (stream) *stream = nullptr;
-  return Guarded([&] { return Make<MemoryStream>(std::move(bytes)).CopyTo(stream); });
-}
+ComPtr<IMemoryStream> CreateMemoryStream(String bytes) { return Make<MemoryStream>(std::move(bytes)); }
 
 }  // namespace kelvo

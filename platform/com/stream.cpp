@@ -20,26 +20,22 @@ HRESULT WriteBytes(IStream* stream, std::string_view bytes) noexcept {
   return S_OK;
 }
 
-HRESULT ReadRest(IStream* stream, String* bytes) noexcept {
-  if (!stream || !bytes) return E_POINTER;
+String ReadRest(IStream* stream) {
+  if (!stream) Fail(E_POINTER);
   uint64_t position = 0, size = 0;
-  RETURN_IF_FAILED(stream->Seek(0, SeekFrom::position, &position));
-  RETURN_IF_FAILED(stream->GetSize(&size));
-  return Guarded([&] {
-    String content;
-    // One byte more than expected finds the end in one read; a file may also be longer than its size says.
-    for (size_t piece = size - std::min(size, position) + 1;; piece = std::max<size_t>(content.size(), 4096)) {
-      const size_t filled = content.size();
-      const auto wanted = static_cast<uint32_t>(std::min(piece, kLargestPiece));
-      uint32_t read = 0;
-      content.resize(filled + wanted);
-      RETURN_IF_FAILED(stream->Read(content.data() + filled, wanted, &read));
-      content.resize(filled + read);
-      if (read < wanted) break;
-    }
-    *bytes = std::move(content);
-    return S_OK;
-  });
+  ThrowIfFailed(stream->Seek(0, SeekFrom::position, &position));
+  ThrowIfFailed(stream->GetSize(&size));
+  String content;
+  // One byte more than expected finds the end in one read; a file may also be longer than its size says.
+  for (size_t piece = size - std::min(size, position) + 1;; piece = std::max<size_t>(content.size(), 4096)) {
+    const size_t filled = content.size();
+    const auto wanted = static_cast<uint32_t>(std::min(piece, kLargestPiece));
+    uint32_t read = 0;
+    content.resize(filled + wanted);
+    ThrowIfFailed(stream->Read(content.data() + filled, wanted, &read));
+    content.resize(filled + read);
+    if (read < wanted) return content;
+  }
 }
 
 }  // namespace kelvo

@@ -47,19 +47,18 @@ struct IMemoryStream : Extends<IStream> {
 
 inline constexpr Guid kMemoryStreamClass = "BC929960-E736-11D0-9A93-080009EC734B"_guid;
 
-HRESULT CreateMemoryStream(IMemoryStream** stream) noexcept;
 // With this content, at position 0.
-HRESULT CreateMemoryStream(String bytes, IMemoryStream** stream) noexcept;
+ComPtr<IMemoryStream> CreateMemoryStream(String bytes = {});
 
 // For reading; others may read and write the file meanwhile.
-HRESULT OpenFile(std::string_view path, IStream** stream) noexcept;
+ComPtr<IStream> OpenFile(std::string_view path);
 // For writing, with missing folders made. The file appears under its name with Commit; released without, it vanishes
 // and an older one stays as it was.
-HRESULT CreateFile(std::string_view path, IStream** stream) noexcept;
+ComPtr<IStream> CreateFile(std::string_view path);
 
 HRESULT WriteBytes(IStream* stream, std::string_view bytes) noexcept;
 // From the position to the end.
-HRESULT ReadRest(IStream* stream, String* bytes) noexcept;
+String ReadRest(IStream* stream);
 
 inline constexpr HRESULT E_FILE_NOT_FOUND = ResultOf(0x80070002);
 

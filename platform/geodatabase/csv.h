@@ -16,25 +16,24 @@ struct IStream;
 // The rows of a file. Each function ends with the first malformed line: E_FAIL, which names it.
 class CsvReader {
  public:
-  CsvReader();
+  // Reads all of it once, to find out whether a column is BigInteger, Double or text.
+  explicit CsvReader(const path& file);
   ~CsvReader();
 
-  // Reads all of it once, to find out whether a column is BigInteger, Double or text.
-  HRESULT Open(const path& file);
   const Fields& GetFields() const { return m_fields; }
 
   // Before the first row.
-  HRESULT Rewind();
-  // One cell for each field, good until the next call. S_FALSE at the end.
-  HRESULT Next(const Cell** row);
+  void Rewind();
+  // One cell for each field, good until the next call. Null at the end.
+  const Cell* Next();
   // A value of the present row as the file spells it: "1.10", where its cell holds 1.1.
   std::string_view Spelling(int field) const;
 
  private:
-  HRESULT SurveyColumns();
+  void SurveyColumns();
   bool ReadCell(int field);
 
-  path m_file;
+  const path m_file;
   Fields m_fields;
   std::unique_ptr<CsvRecords> m_records;
   std::vector<Cell> m_cells;

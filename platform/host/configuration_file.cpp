@@ -41,17 +41,10 @@ void ReadProperties(EntryReader& entry, Settings* settings) {
 constexpr int32_t kMostWorkers = 1024;
 constexpr int32_t kLongestRequestSeconds = 86'400;
 
-String ReadText(std::string_view file) {
-  String bytes, text;
-  ThrowIfFailed(ReadWholeFile(file, &bytes));
-  ThrowIfFailed(DecodeText(bytes, &text));
-  return text;
-}
-
 template <class Document>
 ComPtr<Document> ReadDocument(std::string_view file) {
   ComPtr<Document> document;
-  ThrowIfFailed(ParseWritten(ReadText(file), document.Out()));
+  ThrowIfFailed(ParseWritten(DecodeText(ReadWholeFile(file)), document.Out()));
   return document;
 }
 
@@ -234,8 +227,8 @@ void HostConfiguration::Load(std::string_view file) {
 }
 
 bool HostConfiguration::IsConfigurationFile(std::string_view file) {
-  String bytes, text;
-  if (IsSqliteFile(file) || Failed(ReadWholeFile(file, &bytes)) || Failed(DecodeText(bytes, &text))) return false;
+  String text;
+  if (IsSqliteFile(file) || Failed(GuardedOut(&text, [&] { return DecodeText(ReadWholeFile(file)); }))) return false;
   ComPtr<IJSONObject> json;
   const bool isSound = Succeeded(ParseJSON(text, json.Out()));
   ClearErrorInfo();

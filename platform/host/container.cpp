@@ -20,7 +20,7 @@ RestResponse UnknownService(std::string_view name) {
 void CreatePrivateFolders(const HostConfiguration& host) {
   for (const path& folder : {host.UploadFolder(), host.OutputFolder("")}) {
     if (std::filesystem::exists(folder)) continue;
-    ThrowIfFailed(CreateFolder(folder));
+    CreateFolder(folder);
     std::filesystem::permissions(folder, std::filesystem::perms::owner_all);
   }
 }

@@ -13,13 +13,17 @@ class FolderStore : public Object<IStore> {
   FolderStore(path folder, String urlPath) : m_folder(std::move(folder)), m_urlPath(std::move(urlPath)) {}
 
   HRESULT PutFile(std::string_view source, std::string_view key) noexcept override {
-    return WithFile(key, [&](const path& file) { return CopyFileTo(source, file); });
+    return WithFile(key, [&](const path& file) {
+      CopyFileTo(source, file);
+      return S_OK;
+    });
   }
 
   HRESULT Open(std::string_view key, bool write, IStream** stream) noexcept override {
     if (!stream) return E_POINTER;
     *stream = nullptr;
-    return WithFile(key, [&](const path& file) { return (write ? CreateFile : OpenFile)(file.string(), stream); });
+    return WithFile(key,
+                    [&](const path& file) { return (write ? CreateFile : OpenFile)(file.string()).CopyTo(stream); });
   }
 
   HRESULT Exists(std::string_view key, bool* exists) noexcept override {
@@ -32,7 +36,7 @@ class FolderStore : public Object<IStore> {
 
   HRESULT Remove(std::string_view prefix) noexcept override {
     if (prefix.ends_with('/')) prefix.remove_suffix(1);
-    return WithFile(prefix, RemoveTree);
+    return WithFile(prefix, [](const path& file) { return RemoveTree(file) ? S_OK : S_FALSE; });
   }
 
   String Address() override { return m_urlPath.empty() ? "" : RequestContextUrl() + m_urlPath; }
@@ -45,9 +49,7 @@ class FolderStore : public Object<IStore> {
       for (const String& part : Split(key, "/\\", false, false))
         isValid &= !part.empty() && part != "." && part != "..";
       if (!isValid) Fail(E_INVALIDARG, Format("'%s' is no valid key.", key));
-      path file;
-      ThrowIfFailed(ResolveInside(m_folder, key, &file));
-      return work(file);
+      return work(ResolveInside(m_folder, key));
     });
   }
 

@@ -131,7 +131,7 @@ class HostedMapServer
 
 ComPtr<IUnknown> CreateHostedMapServer(const HostConfiguration& host, const ServiceDefinition& service,
                                        IServerExtensionLookup* siblings) {
-  ThrowIfFailed(CreateFolder(host.OutputFolder(service.name)));
+  CreateFolder(host.OutputFolder(service.name));
   const auto map = Make<HostedMapServer>(host, service, siblings);
   ThrowIfFailed(map->Load(std::string_view(service.map)));
   return AsUnknown(map);

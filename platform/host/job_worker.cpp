@@ -74,7 +74,7 @@ void RecoverJobs(const HostConfiguration& host, SqliteConnection& database) {
   }
   for (const String& worker : workers) {
     NamedLock lock;
-    if (Yields(lock.Take(LifeLockName(host, worker), 0))) RecoverJobsOf(database, worker);
+    if (lock.Take(LifeLockName(host, worker), 0)) RecoverJobsOf(database, worker);
   }
 }
 
@@ -198,7 +198,7 @@ class JobWorker {
   explicit JobWorker(const HostConfiguration& host) : m_host(host) {}
   JobWorker(const JobWorker&) = delete;
 
-  void Start() { ThrowIfFailed(m_life.Take(LifeLockName(m_host, m_name), -1)); }
+  void Start() { m_life.Take(LifeLockName(m_host, m_name), -1); }
   void RunUntilIdle(int64_t idleMilliseconds);
   bool HasServer() {
     if (getppid() != m_server) m_serverHasGone = true;
@@ -273,7 +273,7 @@ void RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds) {
   // A job that came while we were letting go of the lock has started no worker.
   for (int64_t open = 1; open > 0 && worker.HasServer();) {
     NamedLock lock;
-    if (!Yields(lock.Take(JobWorkerLockName(configuration), kLockMilliseconds))) return;
+    if (!lock.Take(JobWorkerLockName(configuration), kLockMilliseconds)) return;
     worker.RunUntilIdle(idleMilliseconds);
     // Without a server, the next one's worker need not wait for what still runs here.
     lock.Release();

@@ -62,11 +62,11 @@ void SeeToJobWorker(const HostConfiguration& host) {
   static std::map<path, std::vector<Process>> workersByState;
   std::lock_guard lock(mutex);
   std::vector<Process>& workers = workersByState[host.StateFolder()];
-  std::erase_if(workers, [](Process& worker) { return worker.Wait(0) != S_FALSE; });
-  if (!Yields(NamedLock().Take(JobWorkerLockName(host), 0))) return;
+  std::erase_if(workers, [](Process& worker) { return worker.Wait(0).has_value(); });
+  if (!NamedLock().Take(JobWorkerLockName(host), 0)) return;
   // Those that were started a moment ago may not have the lock yet.
   constexpr size_t kMostStarting = 4;
-  if (workers.size() < kMostStarting) ThrowIfFailed(StartProcess(host.jobWorker, &workers.emplace_back()));
+  if (workers.size() < kMostStarting) workers.push_back(StartProcess(host.jobWorker));
 }
 
 String SubmitJob(const JobRequest& request) {

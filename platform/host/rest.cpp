@@ -99,7 +99,7 @@ HRESULT WriteError(RestResponse& response, int32_t code, std::string_view messag
   if (Failed(failure) && status == 500 && info && info->iid == kRequestErrorId) status = 400;
   String document = ErrorDocument(status, Failed(failure) ? failure : more.code, message, more, info, withSuccess);
   if (status < 400 || status > 599) status = 500;
-  if (more.job && Succeeded(WriteWholeFile(more.job->path, document))) {
+  if (more.job && Succeeded(Guarded([&] { WriteWholeFile(more.job->path, document); }))) {
     document = FailedDocument(document, more.job->url);
     status = 200;
   }

@@ -78,7 +78,7 @@ bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginn
   const path folder = host.OutputFolder("");
   if (Shortage(folder, isBeginning ? 2 : 1) == 0) return true;
   NamedLock lock;
-  ThrowIfFailed(lock.Take("results:" + folder.native(), kLockMilliseconds));
+  lock.Take("results:" + folder.native(), kLockMilliseconds);
   const std::vector<ResultFile> files = FindDispensable(host, client);
   uint64_t lacking = Shortage(folder, 1, isBeginning ? ExpectedSize(files) : 0);
   size_t removed = 0;

@@ -35,11 +35,10 @@ UploadItem FindUpload(std::string_view id) {
 
 UploadItem StoreUpload(std::string_view file, std::string_view fileName) {
   SqliteConnection& database = OpenUploads();
-  uint64_t size = 0;
-  ThrowIfFailed(FileSize(file, &size));
+  const uint64_t size = FileSize(file);
   const Moment now = PresentMoment();
   UploadItem item = ItemOf(NewRandomId(), SafeFileName(PathOf(fileName).filename().string()), size, now);
-  ThrowIfFailed(MoveReplacing(file, path(item.folder) / item.fileName));
+  MoveReplacing(file, path(item.folder) / item.fileName);
   ThrowIfFailed(
       database.Execute("INSERT INTO upload VALUES(?, ?, ?, ?, ?)", item.id, ServiceName(), item.fileName, size, now));
   return item;
@@ -48,7 +47,7 @@ UploadItem StoreUpload(std::string_view file, std::string_view fileName) {
 void DeleteUpload(std::string_view id) {
   const UploadItem item = FindUpload(id);
   ThrowIfFailed(OpenUploads().Execute("DELETE FROM upload WHERE id = ?", item.id));
-  ThrowIfFailed(RemoveTree(item.folder));
+  RemoveTree(item.folder);
 }
 
 }  // namespace kelvo

@@ -31,9 +31,8 @@ template <class Interface>
 HRESULT ReadAs(IStream* stream, Interface** document) {
   if (!stream || !document) return E_POINTER;
   *document = nullptr;
-  String bytes, text;
-  RETURN_IF_FAILED(ReadRest(stream, &bytes));
-  RETURN_IF_FAILED(DecodeText(bytes, &text));
+  String text;
+  RETURN_IF_FAILED(GuardedOut(&text, [&] { return DecodeText(ReadRest(stream)); }));
   if (text.empty()) return Refuse(E_INVALIDARG, "Invalid JSON: the document is empty.");
   return ParseJSON(text, document);
 }

@@ -112,8 +112,9 @@ bool IsOtherData(const path& file, std::string_view text) {
 
 String ReadDocument(const path& file) {
   String bytes, json;
-  if (Failed(ReadWholeFile(file, &bytes))) Fail(E_INVALIDARG);
-  if (Succeeded(DecodeText(bytes, &json)) && !IsOtherData(file, json)) return json;
+  if (Failed(GuardedOut(&bytes, [&] { return ReadWholeFile(file); }))) Fail(E_INVALIDARG);
+  const HRESULT decoded = GuardedOut(&json, [&] { return DecodeText(bytes); });
+  if (Succeeded(decoded) && !IsOtherData(file, json)) return json;
   const path name = file.filename(), wanted = path(name).replace_extension("gpkg");
   if (name == wanted) Fail(E_FAIL, "It is damaged, or no GeoPackage.");
   Fail(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.", wanted.native(), name.native()));

@@ -236,8 +236,7 @@ void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const
   if (rows->GetFields().FindType(FieldType::Geometry) < 0) Fail(E_INVALIDARG, "The filter names no shape.");
 
   const RowHook hook = makeHook(rows->GetFields());
-  ComPtr<IStream> stream;
-  ThrowIfFailed(CreateFile(file.native(), stream.Out()));
+  const ComPtr<IStream> stream = CreateFile(file.native());
   const GeometryType type = features->ShapeType() == GeometryType::Any ? filter.geometryType : features->ShapeType();
   KmlDocument(layer->Info(), layer->Definition().renderer, *rows, hook, stream).Write(type, filter.outputReference);
   ThrowIfFailed(stream->Commit());
@@ -249,7 +248,7 @@ void ExportKmz(IMapLayer* layer, const QueryFilter& filter, std::string_view fil
   const TempFolder folder(path(file).parent_path());
   const path document = folder.Path() / "doc.kml";
   WriteDocument(layer, filter, document, makeHook);
-  ThrowIfFailed(Zip(file, {&document, 1}));
+  Zip(file, {&document, 1});
 }
 
 }  // namespace kelvo

@@ -2,7 +2,6 @@
 
 #include "base/files.h"
 #include "base/write_behind.h"
-#include "com/error_info.h"
 #include "geodatabase/preparing.h"
 #include "geodatabase/work.h"
 #include "json/written_document.h"
@@ -64,65 +63,59 @@ void MakeMembers(Preparation& work, EntryReader& document) {
   }
 }
 
-HRESULT Apply(IWorkspace* workspace, std::string_view text, std::vector<String>* made) {
+std::vector<String> Apply(IWorkspace* workspace, std::string_view text) {
   ComPtr<IJSONObject> json;
-  RETURN_IF_FAILED(ParseWritten(text, json.Out()));
+  ThrowIfFailed(ParseWritten(text, json.Out()));
   EntryReader document(json, "");
   CheckMembers(document);
 
   Preparation work(workspace);
   EditGuard guard(workspace);
-  RETURN_IF_FAILED(guard.Start());
+  ThrowIfFailed(guard.Start());
   for (const String& name : MendedTables(workspace)) work.Note(Format("%s: global ids for other programs' rows", name));
   MakeMembers(work, document);
   // Saving would move the file's clock.
-  if (!work.made.empty()) RETURN_IF_FAILED(guard.Commit());
-  *made = std::move(work.made);
-  return S_OK;
+  if (!work.made.empty()) ThrowIfFailed(guard.Commit());
+  return std::move(work.made);
 }
 
 // Beside its place, so that the file appears whole or not at all.
-HRESULT PrepareNewFile(const path& file, std::string_view plan, std::vector<String>* made) {
-  RETURN_IF_FAILED(CreateFolder(file.parent_path()));
+std::vector<String> PrepareNewFile(const path& file, std::string_view plan) {
+  CreateFolder(file.parent_path());
   const TempFolder folder(file.parent_path());
   const path draft = folder.Path() / file.filename();
   ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(CreateScratchWorkspace(kGeoPackageFactory, draft.native(), workspace.Out()));
-  RETURN_IF_FAILED(ApplyPlan(workspace, plan, made));
+  ThrowIfFailed(CreateScratchWorkspace(kGeoPackageFactory, draft.native(), workspace.Out()));
+  std::vector<String> made = ApplyPlan(workspace, plan);
   // More likely a typing error than the wish for an empty file.
-  if (made->empty()) return Refuse(E_INVALIDARG, "There is no such file, and the plan names no table for a new one.");
-  RETURN_IF_FAILED(workspace->Seal());
-  made->insert(made->begin(), Format("%s: new file", file.filename().native()));
+  if (made.empty()) Fail(E_INVALIDARG, "There is no such file, and the plan names no table for a new one.");
+  ThrowIfFailed(workspace->Seal());
+  made.insert(made.begin(), Format("%s: new file", file.filename().native()));
   // SQLite would take the log of a deleted file for that of the new one.
-  for (const char* log : {"-wal", "-journal"}) RETURN_IF_FAILED(RemoveTree(file.native() + log));
-  return MoveReplacing(draft, file);
+  for (const char* log : {"-wal", "-journal"}) RemoveTree(file.native() + log);
+  MoveReplacing(draft, file);
+  return made;
 }
 
 }  // namespace
 
-HRESULT ApplyPlan(IWorkspace* workspace, std::string_view plan, std::vector<String>* made) {
-  if (!workspace || !made) return E_POINTER;
-  return Guarded([&] {
-    try {
-      return Apply(workspace, plan, made);
-    } catch (const HResultError& error) {
-      // These words have the place, whatever else was said on the way.
-      return Refuse(error.code, error.text);
-    }
-  });
+std::vector<String> ApplyPlan(IWorkspace* workspace, std::string_view plan) {
+  try {
+    return Apply(workspace, plan);
+  } catch (const HResultError& error) {
+    // These words have the place, whatever else was said on the way.
+    Fail(error.code, error.text);
+  }
 }
 
-HRESULT PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress,
-                    std::vector<String>* made) {
-  return Guarded([&] {
-    if (!std::filesystem::exists(file)) return PrepareNewFile(std::filesystem::absolute(file), plan, made);
-    WriteBehind disk;
-    ComPtr<IWorkspace> workspace;
-    RETURN_IF_FAILED(OpenWorkspaceAlone(file, workspace.Out()));
-    disk.Start(file);
-    const WriteWatch watch(workspace, progress);
-    return ApplyPlan(workspace, plan, made);
-  });
+std::vector<String> PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress) {
+  if (!std::filesystem::exists(file)) return PrepareNewFile(std::filesystem::absolute(file), plan);
+  WriteBehind disk;
+  ComPtr<IWorkspace> workspace;
+  ThrowIfFailed(OpenWorkspaceAlone(file, workspace.Out()));
+  disk.Start(file);
+  const WriteWatch watch(workspace, progress);
+  return ApplyPlan(workspace, plan);
 }
 
 }  // namespace kelvo

@@ -12,14 +12,13 @@ namespace kelvo {
 
 struct IWorkspace;
 
-// In one unit of work. `made` gets a line for each thing that was made or changed; with none the file is untouched.
-HRESULT ApplyPlan(IWorkspace* workspace, std::string_view plan, std::vector<String>* made);
+// In one unit of work. Gives a line for each thing that was made or changed; with none the file is untouched.
+std::vector<String> ApplyPlan(IWorkspace* workspace, std::string_view plan);
 
 // Called again and again during long work, with the rows written so far. False stops the work, and undoes it.
 using PlanProgress = std::function<bool(int64_t rowsWritten)>;
 
 // The same for a file, which is made when it does not exist. E_DATA_LOCKED while a server has it open.
-HRESULT PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress,
-                    std::vector<String>* made);
+std::vector<String> PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress = {});
 
 }  // namespace kelvo

@@ -101,7 +101,11 @@ HRESULT DateCell(const Variant& value, FieldType type, String* memory, Cell* cel
 }
 
 HRESULT BlobBytes(const Variant& value, String* bytes) {
-  if (value.IsText()) return Succeeded(DecodeBase64(value.Text(), bytes)) ? S_OK : E_FIELD_VALUE;
+  if (value.IsText()) {
+    std::optional<String> decoded = DecodeBase64(value.Text());
+    if (decoded) *bytes = std::move(*decoded);
+    return decoded ? S_OK : E_FIELD_VALUE;
+  }
   const auto stream = query<IMemoryStream>(value.Object());
   if (!stream && !value.IsBytes()) return E_FIELD_VALUE;
   bytes->assign(stream ? stream->Bytes() : value.Bytes());
@@ -174,9 +178,7 @@ HRESULT BlobVariant(std::string_view bytes, FieldType type, ISpatialReference* r
     RETURN_IF_FAILED(MakeGeometry(std::move(shape), geometry.Out()));
     *value = geometry;
   } else {
-    ComPtr<IMemoryStream> stream;
-    RETURN_IF_FAILED(CreateMemoryStream(String(bytes), stream.Out()));
-    *value = stream;
+    *value = CreateMemoryStream(String(bytes));
   }
   return S_OK;
 }

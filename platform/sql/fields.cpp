@@ -77,10 +77,8 @@ Variant BasicDefault(FieldType type) {
     case FieldType::Geometry:
       return Variant::Null();
     case FieldType::Blob:
-    case FieldType::Raster: {
-      ComPtr<IMemoryStream> empty;
-      return Succeeded(CreateMemoryStream(empty.Out())) ? Variant(empty) : Variant::Null();
-    }
+    case FieldType::Raster:
+      return CreateMemoryStream();
     case FieldType::TimestampOffset: {
       ComPtr<ITimestampOffset> origin;
       return Succeeded(CreateTimestampOffset(0, 0, origin.Out())) ? Variant(origin) : Variant::Null();

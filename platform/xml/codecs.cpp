@@ -35,7 +35,10 @@ HRESULT ReadScalar(int16_t* value, const ValueMember& member, IXMLSerializeData*
 HRESULT ReadScalar(Guid* value, const ValueMember& member, IXMLSerializeData* owner, int32_t index) {
   String text;
   if (const HRESULT result = owner->Get(index, &text); result != S_OK) return result;
-  return Succeeded(ParseGuid(Trim(text), value)) ? S_OK : RefuseMember(E_INVALIDARG, member);
+  const std::optional<Guid> id = GuidOf(Trim(text));
+  if (!id) return RefuseMember(E_INVALIDARG, member);
+  *value = *id;
+  return S_OK;
 }
 
 ValueMember ElementOf(const ValueMember& list) {
@@ -67,7 +70,12 @@ HRESULT AsBase64::Pack(const String& bytes, String* stored) {
   return S_OK;
 }
 
-HRESULT AsBase64::Unpack(const String& stored, String* bytes) { return DecodeBase64(stored, bytes); }
+HRESULT AsBase64::Unpack(const String& stored, String* bytes) {
+  std::optional<String> decoded = DecodeBase64(stored);
+  if (!decoded) return E_INVALIDARG;
+  *bytes = std::move(*decoded);
+  return S_OK;
+}
 
 template <class T>
 HRESULT ScalarCodec<T>::Save(const void* value, IStream* stream, bool) const {

@@ -18,14 +18,16 @@ using Upload = std::variant<Asset, EditErrorKind>;
 // The bytes come in Base64, or else as an upload.
 Upload ReadUpload(IJSONObject* input, std::string_view method) {
   if (!input) return EditErrorKind::AssetNoObject;
-  String name = "asset", bytes;
+  String name = "asset";
   const std::optional<String> data = TextMember(input, c_assetData);
-  if (!data || Failed(DecodeBase64(*data, &bytes))) {
+  std::optional<String> bytes = data ? DecodeBase64(*data) : std::nullopt;
+  if (!bytes) {
     const std::optional<String> id = TextMember(input, "assetUploadId");
     if (!id) return EditErrorKind::AssetDataMissing;
     UploadedItemData item;
     if (Failed(Guarded([&] { item = FetchUpload(*id); }))) return EditErrorKind::AssetNotFetched;
-    if (const HRESULT read = ReadWholeFile(item.localPath, &bytes); Failed(read)) {
+    const HRESULT read = GuardedOut(&bytes, [&] { return ReadWholeFile(item.localPath); });
+    if (Failed(read)) {
       Ignore(LogFailure(read, method));
       return EditErrorKind::NotConverted;
     }
@@ -34,7 +36,7 @@ Upload ReadUpload(IJSONObject* input, std::string_view method) {
   const std::optional<String> type = TextMember(input, c_assetType);
   if (!type) return EditErrorKind::AssetTypeMissing;
   const String extension = AssetExtensionOf(*type);
-  return MakeAsset(EndsWithNoCase(name, extension) ? name : name + extension, std::move(bytes));
+  return MakeAsset(EndsWithNoCase(name, extension) ? name : name + extension, std::move(*bytes));
 }
 
 void WriteUploadResult(JSONWriter& writer, const Upload& upload) {

@@ -46,10 +46,10 @@ class LayerSheets {
       : m_book(book), m_name(name), m_fields(fields) {}
 
   void StartSheet() {
-    ThrowIfFailed(m_book.AddSheet(SheetName(m_name), &m_sheet));
+    m_sheet = &m_book.AddSheet(SheetName(m_name));
     m_row = 0;
     for (uint16_t column = 0; column < m_fields.Count(); ++column) {
-      ThrowIfFailed(m_sheet->SetText(m_row, column, m_fields[column].name, CellStyle::heading));
+      m_sheet->SetText(m_row, column, m_fields[column].name, CellStyle::heading);
     }
   }
 
@@ -58,9 +58,7 @@ class LayerSheets {
     ++m_row;
     bool isCut = false;
     for (uint16_t column = 0; column < m_fields.Count(); ++column) {
-      const HRESULT set = SetCell(column, row[column]);
-      ThrowIfFailed(set);
-      isCut |= set == S_FALSE;
+      isCut |= !SetCell(column, row[column]);
     }
     m_cutRows += isCut;
   }
@@ -68,7 +66,8 @@ class LayerSheets {
   int64_t CutRows() const { return m_cutRows; }
 
  private:
-  HRESULT SetCell(uint16_t column, const Cell& cell) {
+  // False when its text was cut.
+  bool SetCell(uint16_t column, const Cell& cell) {
     const FieldType type = m_fields[column].type;
     const CellStyle style = StyleOf(type);
     if (cell.kind == Cell::Int) return m_sheet->SetInteger(m_row, column, cell.i, style);
@@ -95,7 +94,7 @@ class LayerSheets {
 Converted ConvertToExcel(const Conversion& conversion) {
   Converted result{.file = conversion.folder / WorkbookName(conversion)};
   Workbook book;
-  ThrowIfFailed(book.Create(result.file));
+  book.Create(result.file);
   ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
     SheetRows rows(layer, conversion.domainDescriptions, SheetRows::Coordinates::InPlaceOfShape);
     LayerSheets sheets(book, layer.layer->name, rows.GetFields());
@@ -103,7 +102,7 @@ Converted ConvertToExcel(const Conversion& conversion) {
     rows.ForEach([&](const Cell* row) { sheets.AddRow(row); });
     WarnOfCutTexts(conversion, layer, sheets.CutRows(), result);
   });
-  ThrowIfFailed(book.Save());
+  book.Save();
   return result;
 }
 

@@ -11,15 +11,14 @@ namespace orvane {
 
 path CreateOutputFolder(const Conversion& conversion, std::string_view prefix) {
   path folder = CreateUniqueFilePath(conversion.folder.native(), prefix, {});
-  ThrowIfFailed(CreateFolder(folder));
+  CreateFolder(folder);
   return folder;
 }
 
 path ZipFolder(const path& folder) {
-  std::vector<path> files;
-  ThrowIfFailed(ListFolder(folder, &files));
+  const std::vector<path> files = ListFolder(folder);
   path archive = folder.native() + ".zip";
-  ThrowIfFailed(Zip(archive, files));
+  Zip(archive, files);
   return archive;
 }
 

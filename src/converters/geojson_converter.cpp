@@ -44,7 +44,7 @@ void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSO
 Converted ConvertToGeoJson(const Conversion& conversion) {
   Converted result{.file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson")};
   ComPtr<IStream> stream;
-  if (const HRESULT created = CreateFile(result.file.native(), stream.Out()); Failed(created)) {
+  if (const HRESULT created = GuardedOut(&stream, [&] { return CreateFile(result.file.native()); }); Failed(created)) {
     Fail(Logged(created, kMethod, "Failed to create geoJson file: %s", result.file.native()));
   }
   JSONWriter writer(stream);

@@ -17,8 +17,7 @@ namespace {
 
 // A file that cannot be read is found out before anything is locked for it.
 void TryToRead(const path& file) {
-  ComPtr<IStream> stream;
-  ThrowIfFailed(OpenFile(file.native(), stream.Out()));
+  const ComPtr<IStream> stream = OpenFile(file.native());
   char first = 0;
   uint32_t read = 0;
   ThrowIfFailed(stream->Read(&first, 1, &read));
@@ -45,13 +44,8 @@ constexpr OperationFacts kDeleteAttachments = {
 // Empty for whatever does not lie in the upload folder, links followed: a request must not read the server's files.
 path FileOfRequest(IJSONObject* attachment) {
   const String folder = UploadFolder();
-  path file;
-  if (folder.empty() ||
-      Failed(ResolveInside(folder, Member<String>(attachment, "uploadedFilePath").value_or(""), &file))) {
-    ClearErrorInfo();
-    return {};
-  }
-  return file;
+  if (folder.empty()) return {};
+  return FindInside(folder, Member<String>(attachment, "uploadedFilePath").value_or("")).value_or(path());
 }
 
 // One change to the attachments of the feature of the address.

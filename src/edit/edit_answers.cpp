@@ -20,8 +20,7 @@ void EditAnswers::WriteEditResponse(const Work<void(JSONWriter&)>& write) const 
   JSONWriter answer;
   if (m_toResultFile) {
     const ResultFile file = NameResultFile();
-    ComPtr<IStream> stream;
-    ThrowIfFailed(CreateFile(file.path, stream.Out()));
+    const ComPtr<IStream> stream = CreateFile(file.path);
     JSONWriter writer(stream);
     write(writer);
     ThrowIfFailed(writer.Finish());

@@ -59,9 +59,9 @@ class BranchVersionSessionHelper {
 
   void ResumeSession(const String& sessionId) {
     if (!m_sessions || sessionId.empty()) return;
-    Guid id;
-    ThrowIfFailed(ParseGuid(sessionId, &id));
-    const HRESULT resumed = m_sessions->Resume(id, true);
+    const std::optional<Guid> id = GuidOf(sessionId);
+    if (!id) Fail(E_INVALIDARG);
+    const HRESULT resumed = m_sessions->Resume(*id, true);
     if (Failed(resumed) && WillLog(kLogEverything)) {
       LogTrace("BranchVersionSessionHelper::ResumeSession",
                "Failed to ResumeServerSideSession for service: %s and sessionId: %s.", ServiceName(), sessionId);

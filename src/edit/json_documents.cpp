@@ -132,8 +132,7 @@ std::vector<JSONTableEdits> ScanTables(const Upload& upload, JSONScanner& scanne
 
 // UTF-8 is read where it lies, from `start` on; UTF-16 is converted as a whole.
 ComPtr<IStream> OpenText(const String& file, uint64_t* start) {
-  ComPtr<IStream> stream;
-  ThrowIfFailed(OpenFile(file, stream.Out()));
+  ComPtr<IStream> stream = OpenFile(file);
   char first[3];
   uint32_t read = 0;
   ThrowIfFailed(stream->Read(first, sizeof first, &read));
@@ -141,12 +140,7 @@ ComPtr<IStream> OpenText(const String& file, uint64_t* start) {
   *start = mark == "\xEF\xBB\xBF" ? mark.size() : 0;
   if (!mark.starts_with("\xFF\xFE") && !mark.starts_with("\xFE\xFF")) return stream;
 
-  String bytes, text;
-  ThrowIfFailed(ReadWholeFile(file, &bytes));
-  ThrowIfFailed(DecodeText(bytes, &text));
-  ComPtr<IMemoryStream> converted;
-  ThrowIfFailed(CreateMemoryStream(std::move(text), converted.Out()));
-  return converted;
+  return CreateMemoryStream(DecodeText(ReadWholeFile(file)));
 }
 
 // `scan` reads the one value that the upload holds.

@@ -26,10 +26,9 @@ void ConvertIso(IsoParts parts, Variant& value) {
 
 void ConvertBase64(const Field& field, Variant& value) {
   if (!value.IsText()) return;
-  String bytes;
-  const HRESULT decoded = DecodeBase64(value.Text(), &bytes);
-  if (Failed(decoded)) Fail(decoded, Format("The value of the field %s is not Base64.", field.name));
-  value = Variant::FromBytes(std::move(bytes));
+  std::optional<String> bytes = DecodeBase64(value.Text());
+  if (!bytes) Fail(E_INVALIDARG, Format("The value of the field %s is not Base64.", field.name));
+  value = Variant::FromBytes(std::move(*bytes));
 }
 
 // What is not in the form that its type travels in stays as it is: the layer refuses it for that row alone.

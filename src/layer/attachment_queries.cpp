@@ -35,7 +35,7 @@ AttachmentPage Collect(const GraphicFeatureLayer& layer, std::string_view method
 
 void MoveDataToFile(const AttachmentOutput& output, Attachment& attachment) {
   OutputFile file = NameOutputFile(output.directory, output.url, "_opx_qv", "");
-  ThrowIfFailed(WriteWholeFile(file.path, std::exchange(attachment.data, {})));
+  WriteWholeFile(file.path, std::exchange(attachment.data, {}));
   attachment.url = std::move(file.url);
   attachment.transport = kByAddress;
 }

@@ -24,7 +24,7 @@ void SetCategory(ServiceCall& call, const char* category) { call.server.Meter().
 void MoveAnswerToFile(const GraphicOrvane& service, RestResponse& response) {
   const OutputFile file =
       NameOutputFile(service.map.outputDirectory, service.map.virtualOutputDirectory, "_opx_queryAnalytic_", ".json");
-  ThrowIfFailed(WriteWholeFile(file.path, response.body.Bytes()));
+  WriteWholeFile(file.path, response.body.Bytes());
   const auto answer = MakeJSONObject();
   answer->Put(c_status, c_completed);
   answer->Put("resultUrl", file.url);

@@ -219,7 +219,7 @@ void FeatureResource::AnswerContent(Attachment attachment) {
 void FeatureResource::AnswerThroughFile(const Attachment& attachment) {
   const String file =
       CreateUniqueFilePath(m_service.map.outputDirectory, "_opx_map_attach", ExtensionOf(attachment.contentType));
-  if (const HRESULT written = WriteWholeFile(file, attachment.data); Failed(written)) {
+  if (const HRESULT written = Guarded([&] { WriteWholeFile(file, attachment.data); }); Failed(written)) {
     Ignore(LogFailure(written, m_facts.method));
     Fail(AnswerError(m_call.response, 500, "Error in querying feature attachment."));
   }

@@ -33,15 +33,14 @@ void WriteJSON(GraphicOrvane& service, const Formats& formats, ServiceData& resu
   } else {
     OutputFile file =
         NameOutputFile(service.map.outputDirectory, service.map.virtualOutputDirectory, "_opx_qv", "json");
-    ThrowIfFailed(WriteWholeFile(file.path, writer.TakeText()));
+    WriteWholeFile(file.path, writer.TakeText());
     result.uri = std::move(file.url);
   }
   ChargeRequest(service, kCostOfObject, count);
 }
 
 String WrittenAMF(const Formats& formats) {
-  ComPtr<IMemoryStream> stream;
-  ThrowIfFailed(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   AMFWriter writer(stream);
   formats.amf(writer);
   ThrowIfFailed(writer.Finish());

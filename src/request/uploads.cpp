@@ -21,8 +21,7 @@ constexpr uint64_t kAlwaysUnpacked = 256 << 20;
 UploadedItemData FetchUpload(std::string_view id) {
   if (IsUrl(id)) Fail(E_FAIL, "Upload id cannot be a URL.");
   const UploadItem found = FindUpload(id);
-  path file;
-  ThrowIfFailed(ResolveInside(found.folder, found.fileName, &file));
+  const path file = ResolveInside(found.folder, found.fileName);
   LogTrace("GraphicOrvaneUtil::UploadedItemData::Load", "The path for the item with Upload id: %s is file: %s.", id,
            file.native());
   return {.fileName = found.fileName, .localPath = file, .size = found.size};
@@ -44,7 +43,7 @@ UploadedItemData FetchUploadOrUrl(std::string_view id, std::string_view extensio
     LogMessage(kLogFailure, kMethod, LogCode::DownloadFailed, Msg::DownloadFailed, address, fetched.localPath);
     Fail(downloaded);
   }
-  ThrowIfFailed(FileSize(fetched.localPath, &fetched.size));
+  fetched.size = FileSize(fetched.localPath);
   return fetched;
 }
 
@@ -57,14 +56,14 @@ UploadedItemData FetchPortalItem(std::string_view id) {
   UploadedItemData fetched{.fileName = name, .folder = std::make_unique<TempFolder>()};
   fetched.localPath = fetched.folder->Path() / SafeFileName(name);
   DownloadPortalItem(id, fetched.localPath);
-  ThrowIfFailed(FileSize(fetched.localPath, &fetched.size));
+  fetched.size = FileSize(fetched.localPath);
   return fetched;
 }
 
 ComPtr<IStream> OpenUpload(std::string_view id, uint64_t* size) {
   const UploadedItemData item = FetchUpload(id);
   ComPtr<IStream> stream;
-  if (Failed(OpenFile(item.localPath, stream.Out()))) Fail(E_FAIL);
+  if (Failed(GuardedOut(&stream, [&] { return OpenFile(item.localPath); }))) Fail(E_FAIL);
   if (size) *size = item.size;
   return stream;
 }
@@ -78,14 +77,12 @@ ComPtr<IJSONObject> OpenUploadedJson(std::string_view id) {
 void UnpackUploadedZip(const path& archive, const TempFolder& folder) {
   if (archive.empty()) Fail(E_INVALIDARG);
   if (!EndsWithNoCase(archive.native(), ".zip")) Fail(E_FAIL);
-  uint64_t packed = 0;
-  ThrowIfFailed(FileSize(archive, &packed));
-  ThrowIfFailed(Unzip(archive, folder.Path(), std::max(kAlwaysUnpacked, kMostSwelling * packed)));
+  const uint64_t packed = FileSize(archive);
+  Unzip(archive, folder.Path(), std::max(kAlwaysUnpacked, kMostSwelling * packed));
 }
 
 std::optional<path> FindGdbFolder(const path& folder) {
-  std::vector<path> entries;
-  ThrowIfFailed(ListFolder(folder, &entries));
+  const std::vector<path> entries = ListFolder(folder);
   const auto found = std::ranges::find_if(
       entries, [](const path& entry) { return entry.filename().native().find(".gdb") != String::npos; });
   return found == entries.end() ? std::nullopt : std::optional(*found);

@@ -17,8 +17,8 @@ WorkFolder::WorkFolder(std::string_view outputDirectory)
     : m_path(CreateUniqueFilePath(ParentIn(outputDirectory).native(), "", "")) {
   ClaimResultSpace();
   // The lock comes first, so that there never is a folder in use without one.
-  ThrowIfFailed(m_lock.Take(m_path.native(), -1));
-  ThrowIfFailed(CreateFolder(m_path));
+  m_lock.Take(m_path.native(), -1);
+  CreateFolder(m_path);
 }
 
 WorkFolder::~WorkFolder() {
@@ -30,7 +30,7 @@ WorkFolder::~WorkFolder() {
 void RemoveAbandonedWorkFolders(std::string_view outputDirectory) {
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator(ParentIn(outputDirectory), ignored)) {
-    if (NamedLock lock; lock.Take(entry.path().native(), 0) == S_OK) std::filesystem::remove_all(entry, ignored);
+    if (NamedLock lock; lock.Take(entry.path().native(), 0)) std::filesystem::remove_all(entry, ignored);
   }
 }
 

@@ -52,8 +52,7 @@ path ResultFiles::NewCompanion(std::string_view prefix, std::string_view extensi
 
 String ResultFiles::Deliver(const path& file, std::string_view key) {
   const String name = key.empty() ? file.filename().native() : String(key);
-  uint64_t size = 0;
-  ThrowIfFailed(FileSize(file, &size));
+  const uint64_t size = FileSize(file);
   DeliverCompanions();
   Publish(file, name);
   m_service.Meter().responseSize = static_cast<int64_t>(size);
@@ -68,10 +67,9 @@ void ResultFiles::Publish(const path& file, const String& key) {
   // A caller in the same process reads the output folder itself.
   const bool isDurable = key.starts_with(kDurableFolder);
   if (IsCloudDeployment() && (isDurable || !m_service.inProcess)) return CopyToOutputStore(m_service, file, key);
-  path target;
-  ThrowIfFailed(ResolveInside(PathOf(m_service.map.outputDirectory), key, &target));
+  const path target = ResolveInside(PathOf(m_service.map.outputDirectory), key);
   if (!isDurable) KeepResult(target.native());
-  ThrowIfFailed(MoveReplacing(file, target));
+  MoveReplacing(file, target);
 }
 
 }  // namespace orvane

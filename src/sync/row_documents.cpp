@@ -39,7 +39,7 @@ void ResultDocument::Open(ResultFiles& files, bool asFile, std::string_view pref
     return;
   }
   m_file = files.NewFile(prefix, "json");
-  if (const HRESULT created = CreateFile(m_file.native(), m_stream.Out()); Failed(created)) {
+  if (const HRESULT created = GuardedOut(&m_stream, [&] { return CreateFile(m_file.native()); }); Failed(created)) {
     Fail(Logged(created, "ResultDocument::Open", "Failed to open file (%s) to write.", m_file.native()));
   }
   m_writer.emplace(m_stream);

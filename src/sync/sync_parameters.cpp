@@ -297,8 +297,7 @@ void ZRNSyncRESTParameters::FetchUploadedEdits() {
   if (editsUploadId.empty()) return;
   editsUpload = FetchUploadOrUrl(editsUploadId, editsUploadIsGeodatabase ? "geodatabase" : "json");
   if (editsUploadIsGeodatabase) return;
-  ComPtr<IStream> file;
-  ThrowIfFailed(OpenFile(editsUpload.localPath, file.Out()));
+  const ComPtr<IStream> file = OpenFile(editsUpload.localPath);
   ThrowIfFailed(ReadJSON(file, edits.Out()));
 }
 

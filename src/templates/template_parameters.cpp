@@ -99,7 +99,8 @@ RequestedTemplate PopulateFromJSON(const SharedTemplateManager& manager, IJSONOb
   row.tags = ReadMember<String>(json, kTags);
   row.visible = ReadMember<bool>(json, kVisible);
   const auto picture = ReadMember<String>(json, kThumbnail);
-  if (picture && Failed(DecodeBase64(*picture, &row.thumbnail.emplace()))) FailForValue(json, kThumbnail);
+  if (picture) row.thumbnail = DecodeBase64(*picture);
+  if (picture && !row.thumbnail) FailForValue(json, kThumbnail);
   row.status = ReadWord<TemplateStatus>(json, c_status, templateStatuses);
   read.definition = ReadMember<ComPtr<IJSONObject>>(json, kDefinition).value_or(nullptr);
   return read;

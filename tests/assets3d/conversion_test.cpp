@@ -66,7 +66,7 @@ TEST(Conversion, TransparencyOutlivesAnyNumberOfSteps) {
 TEST(Conversion, AModelSeesItsAssetsAndNoFileOfTheMachine) {
   const TempFolder folder;
   const path file = folder.Path() / "secret.bin";
-  Must(WriteWholeFile(file, "the password of the administrator is"));
+  WriteWholeFile(file, "the password of the administrator is");
   for (const String& name : {file.native(), "../../../../../../../.." + file.native()}) {
     EXPECT_THAT(ErrorOf({MakeAsset("thief.gltf", GltfNaming(name))}), HasSubstr("could not open"));
   }

@@ -14,12 +14,6 @@ namespace fs = std::filesystem;
 
 class Files : public testing::Test {
  protected:
-  static String Content(const path& file) {
-    String bytes = "(unreadable)";
-    test::Must(ReadWholeFile(file, &bytes));
-    return bytes;
-  }
-
   // A harmless entry, then the given one.
   path ArchiveWith(const char* name, mode_t kind = S_IFREG) const {
     const path file = m_root / "foreign.zip";
@@ -32,8 +26,8 @@ class Files : public testing::Test {
   }
 
   void SetUp() override {
-    test::Must(WriteWholeFile(m_inside / "first.txt", "old"));
-    test::Must(WriteWholeFile(m_root / "inside2/secret", "secret"));
+    WriteWholeFile(m_inside / "first.txt", "old");
+    WriteWholeFile(m_root / "inside2/secret", "secret");
     fs::create_symlink("../inside2", m_inside / "out");
   }
 
@@ -46,11 +40,9 @@ TEST_F(Files, APathStaysInItsFolder) {
   fs::create_symlink("../not yet", m_inside / "dangling");
   fs::create_symlink("loop", m_inside / "loop");
   fs::create_symlink(m_inside / "sub", m_inside / "alias");
-  path result;
   for (const String& name : {String("sub/new.txt"), String("sub\\new.txt"), String("x/../alias/./new.txt"),
                              (m_inside / "sub/new.txt").native()}) {
-    EXPECT_EQ(ResolveInside(m_inside / "", name, &result), S_OK) << name;
-    EXPECT_EQ(result, m_inside / "sub/new.txt");
+    EXPECT_EQ(ResolveInside(m_inside / "", name), m_inside / "sub/new.txt") << name;
   }
   for (const String& name : std::vector<String>{"..",
                                                 "../inside2/secret",
@@ -61,7 +53,7 @@ TEST_F(Files, APathStaysInItsFolder) {
                                                 "dangling",
                                                 "loop",
                                                 {"..\0/x", 5}}) {
-    EXPECT_EQ(ResolveInside(m_inside, name, &result), E_ACCESSDENIED) << name;
+    EXPECT_EQ(Guarded([&] { ResolveInside(m_inside, name); }), E_ACCESSDENIED) << name;
   }
 }
 
@@ -79,59 +71,61 @@ TEST_F(Files, NamesAreMadeHarmless) {
 
 TEST_F(Files, CopiesMovesAndRemoves) {
   const String large(600'000, 'x');
-  test::Must(WriteWholeFile(m_root / "large", large));
-  EXPECT_EQ(CopyFileTo(m_root / "large", m_root / "a/b/copy"), S_OK);
-  EXPECT_EQ(MoveReplacing(m_root / "a/b/copy", m_inside / "first.txt"), S_OK);
-  EXPECT_TRUE(Content(m_inside / "first.txt") == large);
-  EXPECT_EQ(CreateFolder(m_root / "a/b"), S_FALSE);
-  EXPECT_TRUE(Failed(CreateFolder(m_root / "large")));
+  WriteWholeFile(m_root / "large", large);
+  CopyFileTo(m_root / "large", m_root / "a/b/copy");
+  MoveReplacing(m_root / "a/b/copy", m_inside / "first.txt");
+  EXPECT_TRUE(ReadWholeFile(m_inside / "first.txt") == large);
+  CreateFolder(m_root / "a/b");
+  EXPECT_THROW(CreateFolder(m_root / "large"), HResultError);
 
-  EXPECT_EQ(RemoveTree(m_inside), S_OK);
-  EXPECT_EQ(RemoveTree(m_inside), S_FALSE);
-  EXPECT_EQ(Content(m_root / "inside2/secret"), "secret");
+  EXPECT_TRUE(RemoveTree(m_inside));
+  EXPECT_FALSE(RemoveTree(m_inside));
+  EXPECT_EQ(ReadWholeFile(m_root / "inside2/secret"), "secret");
 }
 
 TEST_F(Files, MovesAcrossFileSystems) {
   if (access("/dev/shm", W_OK) != 0) GTEST_SKIP() << "no second file system";
   const TempFolder other("/dev/shm");
-  EXPECT_EQ(MoveReplacing(m_inside, other.Path() / "moved"), S_OK);
-  EXPECT_EQ(Content(other.Path() / "moved/first.txt"), "old");
+  MoveReplacing(m_inside, other.Path() / "moved");
+  EXPECT_EQ(ReadWholeFile(other.Path() / "moved/first.txt"), "old");
   EXPECT_FALSE(exists(m_inside));
 }
 
 TEST_F(Files, AnArchiveHoldsFilesAndFolders) {
-  test::Must(WriteWholeFile(m_root / "data.gdb/deep/Größe", "deep"));
-  test::Must(WriteWholeFile(m_root / "data.gdb/nothing", ""));
-  test::Must(CreateFolder(m_root / "data.gdb/empty"));
-  ASSERT_EQ(Zip(m_root / "all.zip", std::vector{m_root / "data.gdb/", m_inside / "first.txt"}), S_OK);
-  ASSERT_EQ(Unzip(m_root / "all.zip", m_root / "back", 7), S_OK);
-  EXPECT_EQ(Content(m_root / "back/data.gdb/deep/Größe"), "deep");
-  EXPECT_EQ(Content(m_root / "back/data.gdb/nothing"), "");
-  EXPECT_EQ(Content(m_root / "back/first.txt"), "old");
+  WriteWholeFile(m_root / "data.gdb/deep/Größe", "deep");
+  WriteWholeFile(m_root / "data.gdb/nothing", "");
+  CreateFolder(m_root / "data.gdb/empty");
+  Zip(m_root / "all.zip", std::vector{m_root / "data.gdb/", m_inside / "first.txt"});
+  Unzip(m_root / "all.zip", m_root / "back", 7);
+  EXPECT_EQ(ReadWholeFile(m_root / "back/data.gdb/deep/Größe"), "deep");
+  EXPECT_EQ(ReadWholeFile(m_root / "back/data.gdb/nothing"), "");
+  EXPECT_EQ(ReadWholeFile(m_root / "back/first.txt"), "old");
   EXPECT_TRUE(is_directory(m_root / "back/data.gdb/empty"));
 
-  EXPECT_TRUE(Failed(Zip(m_root / "none.zip", std::vector{m_inside / "first.txt", m_root / "missing"})));
-  EXPECT_EQ(Zip(m_root / "none.zip", std::vector{m_inside}), E_ACCESSDENIED);
+  EXPECT_THROW(Zip(m_root / "none.zip", std::vector{m_inside / "first.txt", m_root / "missing"}), HResultError);
+  EXPECT_EQ(Guarded([&] { Zip(m_root / "none.zip", std::vector{m_inside}); }), E_ACCESSDENIED);
   EXPECT_FALSE(exists(m_root / "none.zip"));
 }
 
 TEST_F(Files, AHostileArchiveChangesNothing) {
+  const auto unzip = [&](const path& archive, uint64_t limit = 100) {
+    return Guarded([&] { Unzip(archive, m_inside, limit); });
+  };
   for (const char* name : {"../evil", "a/../../evil", "..\\evil", "/evil", "C:\\evil", "out/evil"}) {
-    EXPECT_EQ(Unzip(ArchiveWith(name), m_inside, 100), E_ACCESSDENIED) << name;
+    EXPECT_EQ(unzip(ArchiveWith(name)), E_ACCESSDENIED) << name;
   }
-  EXPECT_EQ(Unzip(ArchiveWith("link", S_IFLNK), m_inside, 100), E_ACCESSDENIED);
-  EXPECT_EQ(Unzip(ArchiveWith("second.txt"), m_inside, 9), E_FAIL);
-  EXPECT_EQ(Unzip(m_inside / "first.txt", m_inside, 100), E_FAIL);
+  EXPECT_EQ(unzip(ArchiveWith("link", S_IFLNK)), E_ACCESSDENIED);
+  EXPECT_EQ(unzip(ArchiveWith("second.txt"), 9), E_FAIL);
+  EXPECT_EQ(unzip(m_inside / "first.txt"), E_FAIL);
   const path damaged = ArchiveWith("second.txt");
-  String bytes = Content(damaged);
+  String bytes = ReadWholeFile(damaged);
   bytes[bytes.find("second.txt") + 11] ^= 1;
-  test::Must(WriteWholeFile(damaged, bytes));
-  EXPECT_EQ(Unzip(damaged, m_inside, 100), E_FAIL);
+  WriteWholeFile(damaged, bytes);
+  EXPECT_EQ(unzip(damaged), E_FAIL);
 
-  std::vector<path> entries;
-  test::Must(ListFolder(m_inside, &entries));
+  const std::vector<path> entries = ListFolder(m_inside);
   EXPECT_EQ(entries, (std::vector{m_inside / "first.txt", m_inside / "out"}));
-  EXPECT_EQ(Content(m_inside / "first.txt"), "old");
+  EXPECT_EQ(ReadWholeFile(m_inside / "first.txt"), "old");
 }
 
 }  // namespace

@@ -43,12 +43,12 @@ TEST(NamedLock, WaitsItsTimeForTheHolder) {
   TestClock clock;
   const String name = "../" + GuidText(NewGuid());
   NamedLock holder, waiter;
-  ASSERT_EQ(holder.Take(name, 0), S_OK);
-  EXPECT_EQ(waiter.Take(name, 700), S_FALSE);
+  ASSERT_TRUE(holder.Take(name, 0));
+  EXPECT_FALSE(waiter.Take(name, 700));
   EXPECT_EQ(clock.now, 700);
-  EXPECT_EQ(waiter.Take(name + "2", 0), S_OK);
+  EXPECT_TRUE(waiter.Take(name + "2", 0));
   holder = NamedLock();
-  EXPECT_EQ(waiter.Take(name, 0), S_OK);
+  EXPECT_TRUE(waiter.Take(name, 0));
 }
 
 TEST(NamedLock, HasOneHolderAtATime) {
@@ -59,7 +59,7 @@ TEST(NamedLock, HasOneHolderAtATime) {
     threads.emplace_back([&] {
       for (int round = 0; round < 200; ++round) {
         NamedLock lock;
-        ASSERT_EQ(lock.Take(name, -1), S_OK);
+        ASSERT_TRUE(lock.Take(name, -1));
         EXPECT_EQ(++holders, 1);
         std::this_thread::sleep_for(std::chrono::microseconds(20));
         --holders;
@@ -72,37 +72,29 @@ TEST(NamedLock, KeepsOtherProcessesOutAndEndsWithItsOwn) {
   const String name = GuidText(NewGuid());
   const auto exitWithResult = [&] {
     NamedLock lock;
-    _exit(lock.Take(name, 0) == S_OK ? 0 : 1);
+    _exit(lock.Take(name, 0) ? 0 : 1);
   };
   EXPECT_EXIT(exitWithResult(), testing::ExitedWithCode(0), "");
   NamedLock holder;
-  ASSERT_EQ(holder.Take(name, 0), S_OK);
+  ASSERT_TRUE(holder.Take(name, 0));
   EXPECT_EXIT(exitWithResult(), testing::ExitedWithCode(1), "");
 }
 
 TEST(Process, GetsItsArgumentsButNoOpenFiles) {
   const FileHandle inheritable(open("/dev/null", O_RDONLY));
   const String script = Format(R"([ "$0" = 'a; b' ] && [ ! -e /proc/$$/fd/%d ] && exit 7)", inheritable.Get());
-  Process process;
-  int32_t code = 0;
-  ASSERT_EQ(StartProcess(std::vector<String>{"/bin/sh", "-c", script, "a; b"}, &process), S_OK);
-  EXPECT_EQ(process.Wait(-1, &code), S_OK);
-  EXPECT_EQ(code, 7);
-  EXPECT_EQ(StartProcess(std::vector<String>{"/no/such/program"}, &process), E_FILE_NOT_FOUND);
+  EXPECT_EQ(StartProcess(std::vector<String>{"/bin/sh", "-c", script, "a; b"}).Wait(-1), 7);
+  EXPECT_EQ(Guarded([] { StartProcess(std::vector<String>{"/no/such/program"}); }), E_FILE_NOT_FOUND);
 }
 
 TEST(Process, CanBeEndedEvenWhenTheParentIgnoresTheSignal) {
   const auto before = std::signal(SIGTERM, SIG_IGN);
-  Process process;
-  const HRESULT started = StartProcess(std::vector<String>{"/bin/sleep", "30"}, &process);
+  Process process = StartProcess(std::vector<String>{"/bin/sleep", "30"});
   std::signal(SIGTERM, before);
-  ASSERT_EQ(started, S_OK);
-  int32_t code = 0;
-  EXPECT_EQ(process.Wait(10), S_FALSE);
-  EXPECT_EQ(process.Signal(SIGTERM), S_OK);
-  EXPECT_EQ(process.Wait(20'000, &code), S_OK);
-  EXPECT_EQ(code, 128 + SIGTERM);
-  EXPECT_EQ(process.Signal(SIGTERM), S_FALSE);
+  EXPECT_EQ(process.Wait(10), std::nullopt);
+  EXPECT_TRUE(process.Signal(SIGTERM));
+  EXPECT_EQ(process.Wait(20'000), 128 + SIGTERM);
+  EXPECT_FALSE(process.Signal(SIGTERM));
 }
 
 }  // namespace

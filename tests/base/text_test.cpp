@@ -77,33 +77,28 @@ TEST(Text, FormatsByTheTypeOfEachArgument) {
 }
 
 TEST(Text, DecodesFilesByTheirMark) {
-  String text;
   for (const auto bytes : {"a😀"sv,
                            "\xEF\xBB\xBF"
                            "a😀"sv,
                            "\xFF\xFE"
                            "a\0\x3D\xD8\x00\xDE"sv,
                            "\xFE\xFF\0a\xD8\x3D\xDE\x00"sv}) {
-    EXPECT_EQ(DecodeText(bytes, &text), S_OK);
-    EXPECT_EQ(text, "a😀");
+    EXPECT_EQ(DecodeText(bytes), "a😀");
   }
   for (const auto bytes : {"\xC3"sv, "\xC0\xAF"sv, "\xED\xA0\x80"sv, "\xFF\xFEx"sv, "\xFF\xFE\x3D\xD8"sv}) {
-    EXPECT_EQ(DecodeText(bytes, &text), E_INVALIDARG);
+    EXPECT_EQ(Guarded([&] { DecodeText(bytes); }), E_INVALIDARG);
   }
 }
 
 TEST(Text, Base64) {
-  String bytes;
   for (const auto& [plain, encoded] :
        {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo\xFB\xFF\xFE", "Zm9v+//+"}}) {
     EXPECT_EQ(EncodeBase64(plain), encoded);
-    EXPECT_EQ(DecodeBase64(encoded, &bytes), S_OK);
-    EXPECT_EQ(bytes, plain);
+    EXPECT_EQ(DecodeBase64(encoded), plain);
   }
-  EXPECT_EQ(DecodeBase64("Zm9v\r\nYg", &bytes), S_OK);
-  EXPECT_EQ(bytes, "foob");
+  EXPECT_EQ(DecodeBase64("Zm9v\r\nYg"), "foob");
   for (const char* text : {"Z", "Zg=", "Zg===", "Zm9v=", "Zg==Zg==", "Zm9*"})
-    EXPECT_EQ(DecodeBase64(text, &bytes), E_INVALIDARG) << text;
+    EXPECT_EQ(DecodeBase64(text), std::nullopt) << text;
 }
 
 TEST(Markup, LeavesComparisonsAndFormattingAlone) {

@@ -34,11 +34,7 @@ TEST(ClassTable, FindsAndCreatesByTheLaterRow) {
 
 TEST(ClassTable, TheRegisterKeepsTheLinesOfEachLibrary) {
   const TempFolder folder;
-  const auto lines = [] {
-    String content;
-    test::Must(ReadWholeFile(DataFolder() / "classes", &content));
-    return content;
-  };
+  const auto lines = [] { return ReadWholeFile(DataFolder() / "classes"); };
   setenv("KELVO_DATA", (folder.Path() / "data").c_str(), 1);
   EXPECT_EQ(RegisterLibrary("/none/a.so", {}), S_OK);
   EXPECT_EQ(RegisterLibrary("/none/a.so", kMarkerClasses), S_OK);
@@ -56,13 +52,12 @@ TEST(ClassTable, TheRegisterKeepsTheLinesOfEachLibrary) {
 }
 
 TEST(Guid, TextAndBack) {
-  Guid id = NewGuid();
-  EXPECT_NE(id, NewGuid());
-  EXPECT_EQ(ParseGuid("5d0f3c52-7c0b-4f43-9a55-0e6e1c2b7a01", &id), S_OK);
+  EXPECT_NE(NewGuid(), NewGuid());
+  const std::optional<Guid> id = GuidOf("5d0f3c52-7c0b-4f43-9a55-0e6e1c2b7a01");
   for (const char* text : {"", "{5D0F3C52-7C0B-4F43-9A55-0E6E1C2B7A02", "5D0F3C52-7C0B-4F43-9A55-0E6E1C2B7A0G"}) {
-    EXPECT_EQ(ParseGuid(text, &id), E_INVALIDARG) << text;
+    EXPECT_EQ(GuidOf(text), std::nullopt) << text;
   }
-  EXPECT_EQ(GuidText(id, false), "5D0F3C52-7C0B-4F43-9A55-0E6E1C2B7A01");
+  EXPECT_EQ(GuidText(id.value(), false), "5D0F3C52-7C0B-4F43-9A55-0E6E1C2B7A01");
 }
 
 }  // namespace

@@ -11,11 +11,7 @@
 namespace kelvo {
 namespace {
 
-ComPtr<IMemoryStream> StreamOf(String bytes = {}) {
-  ComPtr<IMemoryStream> stream;
-  test::Must(CreateMemoryStream(std::move(bytes), stream.Out()));
-  return stream;
-}
+ComPtr<IMemoryStream> StreamOf(String bytes = {}) { return CreateMemoryStream(std::move(bytes)); }
 
 String Saved(IUnknown* object) {
   const auto stream = StreamOf();

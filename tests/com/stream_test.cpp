@@ -11,10 +11,8 @@ namespace {
 
 TEST(Stream, MemoryAndFileBehaveAlike) {
   const TempFolder folder;
-  ComPtr<IMemoryStream> memory;
-  ComPtr<IStream> file;
-  ASSERT_EQ(CreateMemoryStream(memory.Out()), S_OK);
-  ASSERT_EQ(CreateFile((folder.Path() / "a").native(), file.Out()), S_OK);
+  const ComPtr<IMemoryStream> memory = CreateMemoryStream();
+  const ComPtr<IStream> file = CreateFile((folder.Path() / "a").native());
   for (IStream* stream : {static_cast<IStream*>(memory), file.Get()}) {
     test::Must(WriteBytes(stream, "abcdef"));
     test::Must(stream->Seek(-2, SeekFrom::end));
@@ -24,9 +22,8 @@ TEST(Stream, MemoryAndFileBehaveAlike) {
     EXPECT_EQ(stream->Seek(-11, SeekFrom::end), E_INVALIDARG);
     EXPECT_EQ(stream->Seek(INT64_MAX, SeekFrom::end), E_INVALIDARG);
 
-    String rest;
     test::Must(stream->Seek(1, SeekFrom::start));
-    EXPECT_EQ(ReadRest(stream, &rest), S_OK);
+    const String rest = ReadRest(stream);
     EXPECT_EQ(rest, String("bcdXYZ\0\0!", 9));
 
     char byte;
@@ -39,31 +36,28 @@ TEST(Stream, MemoryAndFileBehaveAlike) {
 TEST(Stream, AFileAppearsOnlyWhenCommitted) {
   const TempFolder folder;
   const path target = folder.Path() / "new/folder/answer.json";
-  ComPtr<IStream> stream;
-  ASSERT_EQ(CreateFile(target.native(), stream.Out()), S_OK);
+  ComPtr<IStream> stream = CreateFile(target.native());
   test::Must(WriteBytes(stream, "first"));
   EXPECT_FALSE(exists(target));
   EXPECT_EQ(stream->Commit(), S_OK);
   EXPECT_EQ(WriteBytes(stream, "late"), E_ACCESSDENIED);
 
-  ASSERT_EQ(CreateFile(target.native(), stream.Out()), S_OK);
+  stream = CreateFile(target.native());
   test::Must(WriteBytes(stream, "abandoned"));
   stream.Reset();
 
-  String content;
-  std::vector<path> entries;
-  test::Must(ReadWholeFile(target, &content));
-  test::Must(ListFolder(target.parent_path(), &entries));
+  const String content = ReadWholeFile(target);
+  const std::vector<path> entries = ListFolder(target.parent_path());
   EXPECT_EQ(content, "first");
   EXPECT_EQ(entries, std::vector{target});
 }
 
 TEST(Stream, AFailureNamesTheFileButNotItsFolder) {
   const TempFolder folder;
-  ComPtr<IStream> stream;
-  EXPECT_EQ(OpenFile((folder.Path() / "gone.txt").native(), stream.Out()), E_FILE_NOT_FOUND);
+  const auto open = [](const path& file) { return Guarded([&] { OpenFile(file.native()); }); };
+  EXPECT_EQ(open(folder.Path() / "gone.txt"), E_FILE_NOT_FOUND);
   EXPECT_EQ(TakeErrorInfo().value().description, "File 'gone.txt': No such file or directory.");
-  EXPECT_EQ(OpenFile(folder.Path().native(), stream.Out()), E_ACCESSDENIED);
+  EXPECT_EQ(open(folder.Path()), E_ACCESSDENIED);
 }
 
 }  // namespace

@@ -89,10 +89,8 @@ TEST(Variant, RefusesWhatIsNoSuchValue) {
 }
 
 TEST(Variant, EqualityNeedsTypeAndValue) {
-  ComPtr<IMemoryStream> first, same, other;
-  test::Must(CreateMemoryStream("a", first.Out()));
-  test::Must(CreateMemoryStream("a", same.Out()));
-  test::Must(CreateMemoryStream("b", other.Out()));
+  const ComPtr<IMemoryStream> first = CreateMemoryStream("a"), same = CreateMemoryStream("a"),
+                              other = CreateMemoryStream("b");
   EXPECT_TRUE(Variant(first) == Variant(same));
   EXPECT_FALSE(Variant(first) == Variant(other));
   EXPECT_FALSE(Variant() == Variant::Null());

@@ -73,7 +73,7 @@ TEST(Export, KeepsALastingAddressUntilItsLayerIsEdited) {
   const path file = service.Export("csv", durable);
   ASSERT_THAT(file.native(), MatchesRegex(".*/DurableUrl/[0-9a-f]{32}\\.csv"));
   // A file that is made anew loses this mark.
-  Must(WriteWholeFile(file, "kept"));
+  WriteWholeFile(file, "kept");
   Insert(data.trees, {{"name", "Elm"}});
   EXPECT_EQ(service.Export("csv", durable), file);
   EXPECT_EQ(service.BytesAt(file), "kept");

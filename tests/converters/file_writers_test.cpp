@@ -36,14 +36,13 @@ class FullDisk {
 TEST(Workbook, MakesTheNamesOfSheetsValidAndUnique) {
   const TempFolder folder;
   Workbook book;
-  Workbook::Sheet* sheet = nullptr;
-  ASSERT_OK(book.Create(folder.Path() / "a.xlsx"));
+  book.Create(folder.Path() / "a.xlsx");
   for (const String& name : {String("'Öl/Gas'"), String("_öl?gas_"), String(40, 'x'), String(41, 'x')}) {
-    ASSERT_OK(book.AddSheet(name, &sheet));
-    ASSERT_OK(sheet->SetNumber(0, 0, 1, CellStyle::whole));
+    Workbook::Sheet& sheet = book.AddSheet(name);
+    sheet.SetNumber(0, 0, 1, CellStyle::whole);
+    EXPECT_THROW(sheet.SetNumber(Workbook::kMostRows, 0, 1, CellStyle::whole), HResultError);
   }
-  EXPECT_EQ(sheet->SetNumber(Workbook::kMostRows, 0, 1, CellStyle::whole), E_FAIL);
-  ASSERT_OK(book.Save());
+  book.Save();
   EXPECT_THAT(ReadWorkbook(folder.Path() / "a.xlsx"),
               ElementsAre("# _Öl_Gas_", "1", "# _öl_gas__1", "1", "# " + String(31, 'x'), "1",
                           "# " + String(29, 'x') + "_1", "1"));
@@ -51,19 +50,15 @@ TEST(Workbook, MakesTheNamesOfSheetsValidAndUnique) {
 
 TEST(Workbook, IsAbsentWhenTheDiskIsFull) {
   const TempFolder folder;
-  HRESULT saved = S_OK;
   {
     const FullDisk disk(20'000);
     Workbook book;
-    Workbook::Sheet* sheet = nullptr;
-    Must(book.Create(folder.Path() / "a.xlsx"));
-    Must(book.AddSheet("a", &sheet));
-    for (uint32_t row = 0; row < 1000; ++row) Must(sheet->SetNumber(row, 0, 1, CellStyle::whole));
-    saved = book.Save();
+    book.Create(folder.Path() / "a.xlsx");
+    Workbook::Sheet& sheet = book.AddSheet("a");
+    for (uint32_t row = 0; row < 1000; ++row) sheet.SetNumber(row, 0, 1, CellStyle::whole);
+    EXPECT_THROW(book.Save(), HResultError);
   }
-  std::vector<path> files;
-  Must(ListFolder(folder.Path(), &files));
-  EXPECT_TRUE(Failed(saved));
+  const std::vector<path> files = ListFolder(folder.Path());
   EXPECT_THAT(files, IsEmpty());
 }
 

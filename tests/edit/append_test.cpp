@@ -49,9 +49,9 @@ struct ServedSites : Sites {
   String Publish(const String& map, const String& host) const {
     const char* const all = R"("layers": [{"id": 0, "source": "sites"}], "tables": [{"id": 1, "source": "notes"}],)";
     const path file = data.Folder() / "host.json";
-    Must(WriteWholeFile(data.Folder() / "test.json",
-                        Format(R"({%s "kelvoMap": 1, "database": "test.gpkg"})", map.empty() ? all : map)));
-    Must(WriteWholeFile(file, Format(R"({%s "services": [{"map": "test.json"}]})", host)));
+    WriteWholeFile(data.Folder() / "test.json",
+                   Format(R"({%s "kelvoMap": 1, "database": "test.gpkg"})", map.empty() ? all : map));
+    WriteWholeFile(file, Format(R"({%s "services": [{"map": "test.json"}]})", host));
     return file;
   }
 
@@ -111,11 +111,7 @@ String PbfMessage(int32_t layerId, const char* field, std::vector<Variant> adds,
   return Delimited(message);
 }
 
-String BytesOf(const path& file) {
-  String bytes;
-  Must(ReadWholeFile(file, &bytes));
-  return bytes;
-}
+String BytesOf(const path& file) { return ReadWholeFile(file); }
 
 TEST(Append, GoesTheWholeWayFromUploadToQueryAndShowsItsProgress) {
   constexpr int kRows = 20'500;
@@ -175,7 +171,7 @@ TEST(Append, ReadsAGeoPackageAndAZippedFolderInAnotherReference) {
     Insert(remarks, {{"text", "dry"}});
     Must(source->Seal());
   }
-  Must(Zip(archive, std::span(&folder, 1)));
+  Zip(archive, std::span(&folder, 1));
 
   const HttpResult unnamed = served.Append("/layers/0", "field.zip", BytesOf(archive));
   EXPECT_EQ(unnamed.At("error/message"), "Failed to perform append operation.");
@@ -386,7 +382,7 @@ TEST(Upsert, MatchesValuesAsTheirFieldStoresThem) {
     Insert(table, {{"k", stored}, {"note", "old"}});
     TestService service(data);
     const path csv = data.Folder() / "a.csv";
-    Must(WriteWholeFile(csv, Format("k,note\n%s,new\n", given)));
+    WriteWholeFile(csv, Format("k,note\n%s,new\n", given));
     const AppenderPtr appenders[] = {OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv)};
     const auto work = [&](EditSession& session) {
       PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session);
@@ -461,8 +457,8 @@ TEST(Append, StartsAfreshWhenTheEngineTriesAgain) {
   const Sites sites;
   TestService service(sites.data);
   const path csv = sites.data.Folder() / "a.csv", pbf = sites.data.Folder() / "a.pbf";
-  Must(WriteWholeFile(csv, "note\nof csv\n"));
-  Must(WriteWholeFile(pbf, PbfMessage(1, "note", {"of pbf"})));
+  WriteWholeFile(csv, "note\nof csv\n");
+  WriteWholeFile(pbf, PbfMessage(1, "note", {"of pbf"}));
   const AppendContext context{.targetLayerId = 1, .targetLayer = service.Service().layers.GetLayer(1)};
   const AppenderPtr appenders[] = {OpenCsvAppender(context, csv), OpenPbfAppender(context, pbf)};
 

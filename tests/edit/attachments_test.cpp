@@ -54,7 +54,7 @@ String InputWithFile(const path& file, std::string_view more = "") {
 // As the door would hand a file over.
 String Uploaded(const TestService& service, std::string_view bytes, std::string_view more = "") {
   const path file = service.Host().UploadFolder() / "sent";
-  Must(WriteWholeFile(file, bytes));
+  WriteWholeFile(file, bytes);
   return InputWithFile(file, more);
 }
 
@@ -119,8 +119,8 @@ TEST(AttachmentOperations, ReadNoFileOutsideTheUploadFolder) {
   WellsWithFiles town;
   TestService service(town);
   const path uploads = service.Host().UploadFolder(), secret = uploads.parent_path() / "secret";
-  Must(WriteWholeFile(secret, "secret"));
-  Must(CreateFolder(uploads));
+  WriteWholeFile(secret, "secret");
+  CreateFolder(uploads);
   std::filesystem::create_symlink(secret, uploads / "link");
   for (const path& file : {secret, uploads / "link", uploads / "../secret", uploads / "absent", uploads, path()}) {
     const String input = InputWithFile(file, R"(, "attachmentId": "1")");
@@ -224,9 +224,9 @@ TEST(AttachmentOperations, AFileThatCannotBeReadIsNotStored) {
 
 TEST(AttachmentResources, ShrinkAPictureToTheWidthAskedFor) {
   WellsWithFiles town;
-  Attachment picture{.contentType = "image/png"};
-  Must(DecodeBase64("iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAADElEQVR42mNgGB4AAADIAAGTvaWOAAAAAElFTkSuQmCC",
-                    &picture.data));
+  constexpr char kPicture[] =
+      "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAADElEQVR42mNgGB4AAADIAAGTvaWOAAAAAElFTkSuQmCC";
+  const Attachment picture{.contentType = "image/png", .data = DecodeBase64(kPicture).value()};
   Must(town.files->Add(1, picture, nullptr));
   const Answer small = TestService(town).Ask("layers/0/features/1/attachments/3", "", R"({"w": 2})", "");
   constexpr size_t kLowByteOfWidth = 19;

@@ -311,8 +311,8 @@ class EveryParameter : public testing::Test {
 
   static void Upload(const TestService& service, const String& name, std::string_view bytes) {
     const path folder = service.Host().UploadFolder() / name;
-    Must(CreateFolder(folder));
-    Must(WriteWholeFile(folder / name, bytes));
+    CreateFolder(folder);
+    WriteWholeFile(folder / name, bytes);
     Must(OpenHostDatabase(HostDatabaseFile(service.Host()))
              .Execute("INSERT INTO upload VALUES(?, 'test', ?, ?, ?)", name, name, bytes.size(), PresentMoment()));
   }
@@ -344,8 +344,7 @@ class EveryParameter : public testing::Test {
     Upload(service, "edits.json", R"({"deletes": [1]})");
     Upload(service, "all.json", R"([{"id": 0, "deletes": [1]}])");
     for (const auto& [name, file] : {std::pair("town.gpkg", &whole), {"more.gpkg", &wholeMore}}) {
-      String bytes;
-      Must(ReadWholeFile(*file, &bytes));
+      const String bytes = ReadWholeFile(*file);
       Upload(service, name, bytes);
     }
     service.Service().inProcess = operation == "append";

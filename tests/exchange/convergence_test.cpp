@@ -48,11 +48,11 @@ class Convergence : public ::testing::TestWithParam<Setting> {
       Insert(wells, {{"global_id", Id(++m_lastId)}});
       m_wells[Id(m_lastId)];
     }
-    Must(WriteWholeFile(
+    WriteWholeFile(
         m_host,
         Format(R"({"state": "state", "services": [{"name": "field", "map": "office.map.json", "extensions": {"Orvane": {
         "capabilities": "Query,Create,Update,Delete,Editing,Uploads,Sync", "properties": {"syncBranchVersionCreationRule": "%s"}}}}]})",
-               GetParam().hasOwnVersions ? "versionPerDownloadedMap" : "none")));
+               GetParam().hasOwnVersions ? "versionPerDownloadedMap" : "none"));
     Publish(true);
     for (int worker = 0; worker < kWorkers; ++worker) m_copies.push_back(TakeOffline());
     HearAll();
@@ -80,10 +80,10 @@ class Convergence : public ::testing::TestWithParam<Setting> {
         Format(R"({"id": 0, "source": "wells", "fields": [%s, %s, %s]})", hide("by0"), hide("by3"), hide("note"));
     const String readings = Format(R"({"id": 1, "source": "readings", "fields": [%s]})", hide("level"));
     m_program.reset();
-    Must(WriteWholeFile(
+    WriteWholeFile(
         m_data.Folder() / "office.map.json",
         Format(R"({"kelvoMap": 1, "database": "test.gpkg", "spatialReference": 3857, "layers": [%s], "tables": [%s]})",
-               left == 0 ? "" : wells, left == 1 ? "" : readings)));
+               left == 0 ? "" : wells, left == 1 ? "" : readings));
     Start();
   }
   HttpClient Client() const { return m_program->Service("field"); }
@@ -94,7 +94,7 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     if (answer.status != 200) throw std::runtime_error(answer.body);
     if (answer.At("URL").empty()) return {};
     const path file = m_data.Folder() / Format("fetched%d", ++m_fetches);
-    Must(WriteWholeFile(file, HttpClient().Get(answer.At("URL")).body));
+    WriteWholeFile(file, HttpClient().Get(answer.At("URL")).body);
     return file;
   }
 
@@ -136,8 +136,7 @@ class Convergence : public ::testing::TestWithParam<Setting> {
   }
 
   Parameters RequestOf(FieldCopy& copy, const char* direction, bool reconciles) {
-    String bytes;
-    Must(ReadWholeFile(copy.MakeUpload(), &bytes));
+    const String bytes = ReadWholeFile(copy.MakeUpload());
     return {{"replicaID", copy.Id()},
             {"replicaServerGen", std::to_string(copy.Generation())},
             {"syncLayers", copy.SyncLayers()},

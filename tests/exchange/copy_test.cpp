@@ -100,8 +100,7 @@ TEST_F(Copy, HoldsTheChosenRowsWithAllThatHangsOnThemAndNoTraceOfTheRest) {
   EXPECT_THAT(copy.Rows("SELECT (SELECT count(*) FROM crews), count(*) FROM care"), ElementsAre("1|1"));
   EXPECT_THAT(copy.Rows("SELECT name, data FROM wells_attachments"), ElementsAre("photo2|bytes2"));
   EXPECT_THAT(copy.Rows("SELECT message FROM kelvo_rule"), ElementsAre("Bad luck."));
-  String bytes;
-  Must(ReadWholeFile(copy.Path(), &bytes));
+  const String bytes = ReadWholeFile(copy.Path());
   for (const char* hidden : {"swordfish", "secret", "well1", "well3", "crew3", "bytes1"}) {
     EXPECT_EQ(bytes.find(hidden), String::npos) << hidden;
   }

@@ -379,7 +379,7 @@ TEST(FileSync, NeverAnswersNoChangesForWhatCannotBeDone) {
   const TempFolder folder;
   const path upload = copy.MakeUpload();
   const auto file = [&](std::string_view bytes) {
-    Must(WriteWholeFile(folder.Path() / "upload", bytes));
+    WriteWholeFile(folder.Path() / "upload", bytes);
     return service.Upload(folder.Path() / "upload");
   };
   const auto changed = [&](std::string_view sql) {

@@ -51,8 +51,8 @@ TEST_F(OutputStore, KeepsALastingExtractUntilItsLayerIsEdited) {
 
 TEST_F(OutputStore, ThatTakesNoFileFailsTheRequest) {
   const path taken = service.FileOf(service.CreateReplica(kDurable));
-  Must(RemoveTree(taken.parent_path()));
-  Must(CreateFolder(taken / "in the way"));
+  RemoveTree(taken.parent_path());
+  CreateFolder(taken / "in the way");
   EXPECT_EQ(service.CreateReplica(kDurable).status, 500);
   EXPECT_THAT(service.log.Texts(kLogFailure), Contains(HasSubstr("Failed to copy file")));
   EXPECT_THAT(service.OutputFiles(), IsEmpty());

@@ -241,9 +241,9 @@ TEST(Sync, AsAJobDoesItsWorkThoughTheUploadedRequestAsksForAJob) {
   SyncedService service(data);
   const FieldCopy copy = service.TakeOffline();
   const path request = data.Folder() / "request.json";
-  Must(WriteWholeFile(request, Format(R"({"async": true, "replicaID": "%s", "syncDirection": "upload",
+  WriteWholeFile(request, Format(R"({"async": true, "replicaID": "%s", "syncDirection": "upload",
       "edits": [{"id": 0, "features": {"deleteIds": ["%s"]}}]})",
-                                      copy.Id(), GlobalIdOf(data.wells, 1))));
+                                 copy.Id(), GlobalIdOf(data.wells, 1)));
   const String statusUrl =
       service.Ask("", "synchronizeReplica", Format(R"({"requestUploadId": "%s"})", service.Upload(request)))
           .At("statusUrl");
@@ -367,7 +367,7 @@ TEST_F(PackageSync, TakesAndGivesArchives) {
   m_copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
   const TempFolder folder;
   const path upload = m_copy.MakeUpload(), archive = folder.Path() / "up.zip";
-  Must(Zip(archive, {&upload, 1}));
+  Zip(archive, {&upload, 1});
   EXPECT_THAT(Send("ImportReplicaDataChanges",
                    Format("<SourceType>kelvoReplicaImportSourceDeltaFileGdb</SourceType>"
                           "<ReconcilePolicy>kelvoReconcilePolicyNone</ReconcilePolicy><Data><Compressed>true</"
@@ -377,7 +377,7 @@ TEST_F(PackageSync, TakesAndGivesArchives) {
   EXPECT_EQ(Rows(m_data.wells, "a").at(0), "5");
 
   const TempFolder unpacked;
-  Must(Unzip(FileOf(Export("Url", "true")), unpacked.Path(), 1 << 24));
+  Unzip(FileOf(Export("Url", "true")), unpacked.Path(), 1 << 24);
   m_copy.Apply(*std::filesystem::directory_iterator(unpacked.Path()));
   EXPECT_THAT(m_copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
 }

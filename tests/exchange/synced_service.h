@@ -25,7 +25,7 @@ class SyncedService : public OfflineService {
     const path sent = m_outgoing.Path() / "sent";
     const ServiceDefinition service{.name = "test"};
     const RequestScope scope(MakeServiceEnvironment(Host(), service, nullptr), &Host(), &service);
-    Must(CopyFileTo(file, sent));
+    CopyFileTo(file, sent);
     return StoreUpload(sent.native(), file.filename().native()).id;
   }
 

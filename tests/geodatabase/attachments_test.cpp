@@ -105,7 +105,7 @@ TEST_F(Attachments, ALargeFileIsWholeInItsTableItsHistoryAndABranch) {
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * 2654435761U >> 13);
   Attachment plan = File("plan", "image/tiff", "");
   plan.dataFile = (database.Folder() / "plan").string();
-  Must(WriteWholeFile(plan.dataFile, bytes));
+  WriteWholeFile(plan.dataFile, bytes);
   const auto isWhole = [&](ITable* parents, int64_t id) {
     ComPtr<IAttachments> there;
     AttachmentQuery query;
@@ -174,8 +174,7 @@ TEST(AttachmentObjects, AnArrayIsSavedWithItsElements) {
   ComPtr<IAttachmentArray> array, loaded;
   ASSERT_OK(CreateObject(kAttachmentDataArrayClass, array.Out()));
   array->Value().push_back(MakeObject(File("a", "text/plain", String("\0b", 2)), kAttachmentDataType));
-  ComPtr<IMemoryStream> stream;
-  Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   ASSERT_OK(SaveObject(array, stream, true));
   Must(stream->Seek(0, SeekFrom::start));
   ASSERT_OK(LoadObject(stream, loaded.Out()));

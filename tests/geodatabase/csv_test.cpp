@@ -17,19 +17,20 @@ using testing::HasSubstr;
 std::vector<String> Rows(std::string_view content) {
   const TempFolder folder;
   const path file = folder.Path() / "sites.csv";
-  Must(WriteWholeFile(file, content));
-  CsvReader reader;
+  WriteWholeFile(file, content);
   std::vector<String> rows;
-  HRESULT read = reader.Open(file);
-  const Cell* cells = nullptr;
-  while (read == S_OK && (read = reader.Next(&cells)) == S_OK) {
-    std::vector<String> values;
-    for (int i = 0; i < reader.GetFields().Count(); ++i) {
-      values.push_back(cells[i].IsNull() ? "null" : String(reader.Spelling(i)));
+  try {
+    CsvReader reader(file);
+    while (const Cell* cells = reader.Next()) {
+      std::vector<String> values;
+      for (int i = 0; i < reader.GetFields().Count(); ++i) {
+        values.push_back(cells[i].IsNull() ? "null" : String(reader.Spelling(i)));
+      }
+      rows.push_back(Join(values, "|"));
     }
-    rows.push_back(Join(values, "|"));
+  } catch (const HResultError& error) {
+    rows.push_back(error.text);
   }
-  if (Failed(read)) rows.push_back(Explain(read));
   return rows;
 }
 
@@ -61,9 +62,8 @@ TEST(Csv, AllValuesDecideTheTypeOfAColumn) {
                                                      {"", String}};
   const TempFolder folder;
   for (const auto& [values, type] : cases) {
-    Must(WriteWholeFile(folder.Path() / "v.csv", Format("v\n%s", values)));
-    CsvReader reader;
-    ASSERT_OK(reader.Open(folder.Path() / "v.csv"));
+    WriteWholeFile(folder.Path() / "v.csv", Format("v\n%s", values));
+    const CsvReader reader(folder.Path() / "v.csv");
     EXPECT_EQ(reader.GetFields()[0].type, type) << values;
   }
 }
@@ -81,15 +81,13 @@ TEST(Csv, AMalformedLineIsAFailureNotAnEnd) {
 
   const TempFolder folder;
   const path file = folder.Path() / "a.csv";
-  Must(WriteWholeFile(file, "a\n1\n2\n"));
-  CsvReader reader;
-  ASSERT_OK(reader.Open(file));
-  Must(WriteWholeFile(file, "a\nx\n2\n"));
-  const Cell* cells = nullptr;
-  ASSERT_OK(reader.Rewind());
-  EXPECT_EQ(reader.Next(&cells), E_FAIL);
-  Must(WriteWholeFile(file, "a,b\n1,2\n"));
-  EXPECT_EQ(reader.Rewind(), E_FAIL);
+  WriteWholeFile(file, "a\n1\n2\n");
+  CsvReader reader(file);
+  WriteWholeFile(file, "a\nx\n2\n");
+  reader.Rewind();
+  EXPECT_THROW(reader.Next(), HResultError);
+  WriteWholeFile(file, "a,b\n1,2\n");
+  EXPECT_THROW(reader.Rewind(), HResultError);
 }
 
 TEST(Csv, WritesWhatItReads) {
@@ -106,8 +104,7 @@ TEST(Csv, WritesWhatItReads) {
     CsvWriter writer(file, fields, dates);
     for (const auto& row : rows) writer.Write(row);
     writer.Close();
-    String content;
-    Must(ReadWholeFile(file, &content));
+    const String content = ReadWholeFile(file);
     EXPECT_EQ(content, Format("\"a,b\",n,seen\r\n\"say \"\"hi\"\"\n\",1.5,%s\r\n\"\",,\r\n", expected));
   }
 }

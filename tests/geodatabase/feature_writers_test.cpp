@@ -202,8 +202,7 @@ TEST_F(FeatureWriters, CountsAndIds) {
 }
 
 TEST(FeatureAMF, AClassIsDefinedOnce) {
-  ComPtr<IMemoryStream> stream;
-  Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   AMFWriter writer(stream);
   FeatureAMF features(writer);
   ShapeEncoder shapes({});

@@ -12,8 +12,7 @@ namespace kelvo::test {
 namespace {
 
 std::vector<HRESULT> ReadAll(String bytes) {
-  ComPtr<IMemoryStream> stream;
-  Must(CreateMemoryStream(std::move(bytes), stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream(std::move(bytes));
   std::vector<HRESULT> results;
   kelvoPBuffer::LayerEditCollection edits;
   do {

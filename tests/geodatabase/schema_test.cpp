@@ -119,8 +119,7 @@ TEST(CreateClass, OtherProgramsFindWhatGeoPackagePromises) {
 
   database.Sql("INSERT INTO pipes(shape, bore, note) VALUES(" + ShapeLiteral(Line({{1, 2}, {3, 4}}), 25832) +
                ", 300, 'Überlauf')");
-  Guid globalId;
-  EXPECT_OK(ParseGuid(ValueOf(pipes, 1, "global_id").Text(), &globalId));
+  EXPECT_TRUE(GuidOf(ValueOf(pipes, 1, "global_id").Text()));
   EXPECT_THAT(Rows(pipes, "kind, material"), ElementsAre("2|pe"));
   EXPECT_THAT(database.Sql("SELECT * FROM rtree_pipes_shape"), ElementsAre("1|1.0|3.0|2.0|4.0"));
   EXPECT_EQ(CountWithWord(pipes, "uberlauf"), 1);

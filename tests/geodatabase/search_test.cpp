@@ -395,8 +395,7 @@ TEST(FilterTest, SurvivesAStreamAndIsClonedDeeply) {
     f.where = "a = 1", f.count = 5, f.ids.emplace(), f.geometry = Window(0, 1, 2, 3, Reference());
     f.relation = SpatialRelation::Within, f.text = {Words("mill", {"note"})};
   });
-  ComPtr<IMemoryStream> stream;
-  ASSERT_OK(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   ASSERT_OK(SaveObject(filter, stream, false));
   ASSERT_OK(stream->Seek(0, SeekFrom::start));
   ComPtr<IQueryFilter> loaded;

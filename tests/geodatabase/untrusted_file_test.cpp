@@ -29,16 +29,12 @@ class UntrustedFile : public testing::Test {
     const auto data =
         TestGeodatabase::Foreign(ForeignTable("plain", "note TEXT") + ";INSERT INTO plain VALUES(1, 'a')");
     Must(data->Seal());
-    Must(CopyFileTo(data.Path(), file));
+    CopyFileTo(data.Path(), file);
     SqliteConnection connection;
     Must(connection.Open(file.native(), SqliteOpen::readWrite));
     Must(connection.Execute(sql));
   }
-  String Bytes() const {
-    String bytes;
-    Must(ReadWholeFile(file, &bytes));
-    return bytes;
-  }
+  String Bytes() const { return ReadWholeFile(file); }
   HRESULT Open(const char* name) {
     RETURN_IF_FAILED(OpenUntrustedWorkspace(file.native(), workspace.Out()));
     return workspace->OpenTable(name, table.Out());
@@ -57,15 +53,14 @@ TEST_F(UntrustedFile, IsReadWithoutAnythingBeingWritten) {
     ASSERT_OK(Open("plain"));
     EXPECT_THAT(Rows(table, "note"), ElementsAre("a"));
     EXPECT_ANY_THROW(Delete(table, 1));
-    std::vector<path> files;
-    Must(ListFolder(folder.Path(), &files));
+    const std::vector<path> files = ListFolder(folder.Path());
     EXPECT_THAT(files, ElementsAre(file));
     EXPECT_TRUE(Bytes() == before);
   }
   for (const char* log : {"-journal", "-wal"}) {
-    Must(WriteWholeFile(file.native() + log, "rows"));
+    WriteWholeFile(file.native() + log, "rows");
     EXPECT_THAT(Explain(Open("plain")), HasSubstr("in use"));
-    Must(RemoveTree(file.native() + log));
+    RemoveTree(file.native() + log);
   }
 }
 
@@ -115,7 +110,7 @@ TEST_F(UntrustedFile, PagesThatShareTheirChildrenMakeNoEndlessTable) {
   }
   bytes.replace((root - 1) * kPageSize, kPageSize, page);
   put(bytes, 28, 4, bytes.size() / kPageSize);
-  Must(WriteWholeFile(file, bytes));
+  WriteWholeFile(file, bytes);
 
   ComPtr<ICursor> cursor;
   ASSERT_OK(Open("plain"));

@@ -40,8 +40,7 @@ TEST(ValueObjects, ComeBackEqualFromXmlUnderTheirTypeNames) {
 }
 
 TEST(SameValue, GoesByContent) {
-  ComPtr<IMemoryStream> stream;
-  Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   Must(WriteBytes(stream, "abc"));
   const std::tuple<Variant, Variant, bool> cases[] = {
       {Variant(), Variant::Null(), true},

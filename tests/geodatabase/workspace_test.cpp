@@ -18,8 +18,7 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
 std::vector<String> NamesIn(const path& folder) {
-  std::vector<path> entries;
-  Must(ListFolder(folder, &entries));
+  const std::vector<path> entries = ListFolder(folder);
   std::vector<String> names;
   for (const path& entry : entries) names.push_back(entry.filename());
   return names;
@@ -28,14 +27,13 @@ std::vector<String> NamesIn(const path& folder) {
 TEST(WorkspaceTest, OpeningMakesNothingAndCreatingOverwritesNothing) {
   const TempFolder folder;
   const String text = folder.Path() / "text.gpkg";
-  ASSERT_OK(WriteWholeFile(text, "This is no database, and is long enough to be taken for a damaged one."));
+  WriteWholeFile(text, "This is no database, and is long enough to be taken for a damaged one.");
   ComPtr<IWorkspace> workspace;
   EXPECT_EQ(OpenWorkspace(kGeoPackageFactory, (folder.Path() / "missing.gpkg").native(), workspace.Out()), E_DATABASE);
   EXPECT_EQ(OpenWorkspace(kGeoPackageFactory, text, workspace.Out()), E_DATABASE);
   EXPECT_EQ(CreateWorkspace(kGeoPackageFactory, text, workspace.Out()), E_DATABASE);
   EXPECT_THAT(NamesIn(folder.Path()), ElementsAre("text.gpkg"));
-  String content;
-  ASSERT_OK(ReadWholeFile(text, &content));
+  const String content = ReadWholeFile(text);
   EXPECT_THAT(content, HasSubstr("no database"));
 }
 
@@ -77,7 +75,7 @@ TEST(WorkspaceTest, AFileThatMayNotBeWrittenIsReadAsItIs) {
     TestGeodatabase town;
     Insert(town.Create(Class("wells").Text("name")), {{"name", "a"}});
     town.Sql("PRAGMA wal_checkpoint(TRUNCATE)");
-    ASSERT_OK(CopyFileTo(town.Path(), file));
+    CopyFileTo(town.Path(), file);
   }
   std::filesystem::permissions(file, std::filesystem::perms::owner_read);
   ComPtr<IWorkspace> workspace;

@@ -15,13 +15,12 @@ using ::testing::Pair;
 TEST(HostConfiguration, ReadsPathsFromItsFolderAndSettingsAsTexts) {
   const TempFolder folder;
   const path file = folder.Path() / "host.json";
-  Must(WriteWholeFile(
-      folder.Path() / "accounts.json",
-      R"([{"user": "ann", "privileges": ["edit", "indoors"], "tokenSha256": ")" + String(64, 'A') + "\"}]"));
-  Must(WriteWholeFile(file, R"({"port": 81, "publicUrl": "https://example.org/city/", "accounts": "accounts.json",
+  WriteWholeFile(folder.Path() / "accounts.json",
+                 R"([{"user": "ann", "privileges": ["edit", "indoors"], "tokenSha256": ")" + String(64, 'A') + "\"}]");
+  WriteWholeFile(file, R"({"port": 81, "publicUrl": "https://example.org/city/", "accounts": "accounts.json",
     "services": [{"name": "city/Roads", "map": "maps/roads.json", "access": "accounts",
       "properties": {"on": true, "seconds": 300, "layerCache": [{"id": 0}]},
-      "extensions": {"Orvane": {"capabilities": "Query"}}}]})"));
+      "extensions": {"Orvane": {"capabilities": "Query"}}}]})");
 
   HostConfiguration host;
   EXPECT_TRUE(HostConfiguration::IsConfigurationFile(file.string()));
@@ -63,7 +62,7 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
   const String file = folder.Path() / "host.json";
   for (const auto& [text, complaint] : cases) {
     HostConfiguration host;
-    Must(WriteWholeFile(file, Replace(text, "%1", String(64, 'a'))));
+    WriteWholeFile(file, Replace(text, "%1", String(64, 'a')));
     const HRESULT result = Guarded([&] { host.Load(file); });
     EXPECT_EQ(result, E_INVALIDARG) << text;
     EXPECT_THAT(Explain(result), HasSubstr(complaint));

@@ -22,8 +22,7 @@ using DoorTest = ProbeHost;
 const String kProbe = "/rest/services/town/Probe";
 
 size_t CountEntries(const path& folder) {
-  std::vector<path> entries;
-  Must(ListFolder(folder, &entries));
+  const std::vector<path> entries = ListFolder(folder);
   return entries.size();
 }
 
@@ -74,9 +73,8 @@ TEST_F(DoorTest, AFileLiesInTheUploadFolderForTheLengthOfItsRequest) {
   const String bytes = String("\r\n--\0", 5) + String(100'000, '\xFF');
   handler = [&](RestCall& call) {
     const HttpResult input{.body = String(call.request.input)};
-    String stored;
     EXPECT_THAT(input.At("photo/uploadedFilePath"), StartsWith(UploadFolder() + "/"));
-    EXPECT_OK(ReadWholeFile(input.At("photo/uploadedFilePath"), &stored));
+    const String stored = ReadWholeFile(input.At("photo/uploadedFilePath"));
     EXPECT_TRUE(stored == bytes);
     EXPECT_EQ(input.At("photo/clientFileName"), "a.png");
     EXPECT_EQ(input.At("photo/contentType"), "image/png");
@@ -95,8 +93,7 @@ TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
   EXPECT_EQ(client.Get(kProbe + "/uploads/" + id).At("itemName"), "edits.json");
   handler = [&](RestCall& call) {
     const UploadItem item = FindUpload(id);
-    String bytes;
-    Must(ReadWholeFile(path(item.folder) / item.fileName, &bytes));
+    const String bytes = ReadWholeFile(path(item.folder) / item.fileName);
     AnswerBytes(call.response, bytes);
   };
   EXPECT_EQ(client.Get(kProbe).body, "[1]");
@@ -190,7 +187,7 @@ TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {
   HttpClient client = Open();
   const path output = configuration.OutputFolder("town");
   const String content(700'000, 'c');
-  Must(WriteWholeFile(output / "DurableUrl/result.zip", content));
+  WriteWholeFile(output / "DurableUrl/result.zip", content);
   std::filesystem::create_symlink(Town().map, output / "link");
   EXPECT_TRUE(client.Get("/output/town/DurableUrl/result.zip").body == content);
   for (const char* name : {"link", "DurableUrl", "absent"})

@@ -150,7 +150,7 @@ TEST_F(JobsTest, FilesGoAfterADayThoseOfJobsWithThemAfterAWeek) {
   const path output = configuration.OutputFolder("town");
   for (const path& file : {output / "plain.json", output / "of job.json", output / "DurableUrl/kept.zip",
                            configuration.UploadFolder() / "item/a.zip"}) {
-    Must(WriteWholeFile(file, "x"));
+    WriteWholeFile(file, "x");
   }
   const String id = Submit({"Probe", "run"});
   handler = [&](RestCall& call) {

@@ -84,9 +84,8 @@ TEST_F(OutboundTest, DownloadsReachThisMachineOnlyWhereItIsListed) {
   TakeVisits();
 
   configuration.maxUploadSize = 100;
-  String bytes;
   DownloadUrl(Url("/redirect?/file"), file, {.token = "t"});
-  ASSERT_OK(ReadWholeFile(file, &bytes));
+  const String bytes = ReadWholeFile(file);
   EXPECT_EQ(bytes, R"({"name":"item.zip"})");
   EXPECT_THAT(TakeVisits(), ElementsAre("/redirect Bearer t", "/file Bearer t"));
 }

@@ -106,7 +106,7 @@ ProbeHost::ProbeHost() {
   g_test = this;
   SetLogLevel(0);
   const path map = folder.Path() / "town.map.json";
-  Must(WriteWholeFile(map, R"({"kelvoMap": 1, "name": "Town", "layers": []})"));
+  WriteWholeFile(map, R"({"kelvoMap": 1, "name": "Town", "layers": []})");
   configuration.port = 0;
   configuration.workers = 1;
   configuration.state = folder.Path() / "state";

@@ -16,7 +16,7 @@ class ProgramTest : public ::testing::Test {
   ProgramTest() { data.Create(Class("wells").Points()); }
 
   String Write(const char* name, std::string_view text) {
-    Must(WriteWholeFile(data.Folder() / name, text));
+    WriteWholeFile(data.Folder() / name, text);
     return data.Folder() / name;
   }
 
@@ -65,7 +65,7 @@ TEST_F(ProgramTest, KeepsTokensOffTheDiskAndItsFilesFromOtherUsers) {
   for (const auto& entry : std::filesystem::directory_iterator(state)) {
     using std::filesystem::perms;
     EXPECT_EQ(entry.status().permissions() & (perms::group_all | perms::others_all), perms::none) << entry.path();
-    if (String bytes; entry.is_regular_file() && Succeeded(ReadWholeFile(entry, &bytes))) stored += bytes;
+    if (entry.is_regular_file()) stored += ReadWholeFile(entry);
   }
   EXPECT_EQ(stored.find(kToken), stored.npos);
 }

@@ -108,8 +108,7 @@ TEST(AnswerError, OfAJobGoesIntoItsFileAndStillEndsTheCaller) {
   EXPECT_EQ(response.Status(), 200);
   EXPECT_EQ(response.body.Bytes(), R"({"error":{"code":400,"message":"No.","details":[]},"status":"Failed",)"
                                    R"("resultUrl":"http://example.org/result.json"})");
-  String stored;
-  ASSERT_OK(ReadWholeFile(job.path, &stored));
+  const String stored = ReadWholeFile(job.path);
   EXPECT_EQ(stored, R"({"error":{"code":400,"message":"No.","details":[]}})");
 }
 

@@ -13,8 +13,7 @@ namespace {
 
 // In hexadecimal digits, or "failed".
 String Written(const std::function<void(AMFWriter&)>& write) {
-  ComPtr<IMemoryStream> stream;
-  test::Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   AMFWriter writer(stream);
   write(writer);
   return writer.Finish() == S_OK ? EncodeHex(stream->Bytes()) : "failed";

@@ -132,12 +132,11 @@ TEST(JSONDocument, ObjectsWithVeryManyKeysStayQuickAndInOrder) {
 TEST(JSONDocument, AddsThePlatformsObjectsAsValues) {
   ComPtr<IPropertySet> properties;
   ComPtr<ILongArray> ids;
-  ComPtr<IMemoryStream> blob;
   ComPtr<ITimestampOffset> timestamp;
   ComPtr<ITimeReference> zone;
   test::Must(CreatePropertySet(properties.Out()));
   test::Must(CreateList(ids.Out()));
-  test::Must(CreateMemoryStream("abc", blob.Out()));
+  const ComPtr<IMemoryStream> blob = CreateMemoryStream("abc");
   test::Must(CreateTimestampOffset(25569, 90, timestamp.Out()));
   test::Must(CreateTimeReference("UTC", zone.Out()));
   test::Must(ids->Add(4));
@@ -170,12 +169,11 @@ TEST(JSONDocument, FormValuesGetATypeOnlyWhenNothingIsLost) {
 }
 
 TEST(JSONDocument, ReadsFilesByTheirMarkAndRefusesEmptyOnes) {
-  ComPtr<IMemoryStream> stream;
   ComPtr<IJSONArray> array;
-  test::Must(CreateMemoryStream(String("\xFF\xFE[\0"
-                                       "1\0]\0",
-                                       8),
-                                stream.Out()));
+  const ComPtr<IMemoryStream> stream =
+      CreateMemoryStream(String("\xFF\xFE[\0"
+                                "1\0]\0",
+                                8));
   ASSERT_EQ(ReadJSON(stream, array.Out()), S_OK);
   EXPECT_EQ(array->Count(), 1);
   EXPECT_EQ(ReadJSON(stream, array.Out()), E_INVALIDARG);

@@ -115,8 +115,7 @@ TEST(JSONWriter, MisuseFailsAndLeavesNoText) {
 }
 
 TEST(JSONWriter, RewindsUnfinishedValuesAndStreamsOnlyWhatIsReleased) {
-  ComPtr<IMemoryStream> stream;
-  ASSERT_EQ(CreateMemoryStream(stream.Out()), S_OK);
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   JSONWriter writer(stream);
   const String filler(50'000, '7');
   String expected;
@@ -142,8 +141,7 @@ TEST(JSONWriter, RewindsUnfinishedValuesAndStreamsOnlyWhatIsReleased) {
 }
 
 TEST(JSONWriter, TellsTheFailureOfItsStream) {
-  ComPtr<IStream> readOnly;
-  ASSERT_EQ(OpenFile("/proc/self/exe", readOnly.Out()), S_OK);
+  const ComPtr<IStream> readOnly = OpenFile("/proc/self/exe");
   JSONWriter writer(readOnly);
   writer.Write({}, String(200'000, 'x'));
   EXPECT_EQ(writer.Finish(), readOnly->Write("x", 1));

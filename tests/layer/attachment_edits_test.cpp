@@ -104,7 +104,7 @@ TEST_F(AttachmentEdits, TheBytesMayComeFromAnUpload) {
   ComPtr<IPropertySet> environment;
   Must(CreatePropertySet(environment.Out()));
   const RequestScope request(environment, &hosted.Host(), nullptr);
-  Must(WriteWholeFile(db.Folder() / "sent", "uploaded"));
+  WriteWholeFile(db.Folder() / "sent", "uploaded");
   const UploadItem item = StoreUpload((db.Folder() / "sent").string(), "photo.jpg");
 
   ASSERT_OK(Edit(UpdateAttachments2, Format(R"([{"globalId": "$C", "uploadId": "%s"}])", item.id)));

@@ -10,8 +10,7 @@ using ::testing::HasSubstr;
 using ::testing::Not;
 
 ComPtr<IMemoryStream> Saved(IPersistStream* object, int32_t document = kCurrentDocumentVersion) {
-  ComPtr<IMemoryStream> stream;
-  Must(CreateMemoryStream(stream.Out()));
+  ComPtr<IMemoryStream> stream = CreateMemoryStream();
   Must(stream->PutDocumentVersion(document));
   Must(object->Save(stream, true));
   Must(stream->Seek(0, SeekFrom::start));

@@ -84,8 +84,7 @@ TEST(MapLayer, OnlyACopyChangesAndItSurvivesAStream) {
   ASSERT_OK(query<IClone>(layer)->Clone(copy.Out()));
   ASSERT_OK(query<IFeatureLayer>(copy)->PutTemplates({{"Deep"}}));
 
-  ComPtr<IMemoryStream> stream;
-  ASSERT_OK(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   ASSERT_OK(SaveObject(copy, stream, false));
   ASSERT_OK(stream->Seek(0, SeekFrom::start));
   ASSERT_OK(LoadObject(stream, loaded.Out()));

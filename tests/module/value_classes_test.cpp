@@ -15,16 +15,14 @@ using testing::HasSubstr;
 using Names = std::vector<String>;
 
 String Saved(IUnknown* object, int32_t version = kCurrentDocumentVersion) {
-  ComPtr<IMemoryStream> stream;
-  test::Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   test::Must(stream->PutDocumentVersion(version));
   EXPECT_EQ(SaveObject(object, stream, false), S_OK);
   return String(stream->Bytes());
 }
 
 HRESULT Load(const String& bytes, ComPtr<IUnknown>* object) {
-  ComPtr<IMemoryStream> stream;
-  test::Must(CreateMemoryStream(bytes, stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream(bytes);
   return LoadObject(stream, object->Out());
 }
 
@@ -208,8 +206,7 @@ TEST(ValueClasses, AreDirtyFromAChangeUntilTheyAreSavedOrLoaded) {
   uint64_t size = 0;
   EXPECT_EQ(list->GetSizeMax(&size), E_NOTIMPL);
 
-  ComPtr<IMemoryStream> stream;
-  test::Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   ASSERT_EQ(list->Save(stream, true), S_OK);
   EXPECT_EQ(list->IsDirty(), S_FALSE);
   ComPtr<IUnknown> loaded;
@@ -310,8 +307,7 @@ TEST(DataObject, ItsStateDecidesItsClass) {
   EXPECT_FALSE(query<IUnknown>(object, ValueTraits<DataObject>::kFeatureIid));
   EXPECT_THAT(XmlMembers(object), ElementsAre("Properties"));
 
-  ComPtr<IMemoryStream> stream;
-  test::Must(CreateMemoryStream(Saved(ToObject(Row())).substr(kObjectRecordBytes), stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream(Saved(ToObject(Row())).substr(kObjectRecordBytes));
   ASSERT_EQ(query<IPersistStream>(object)->Load(stream), S_OK);
   EXPECT_TRUE(query<IUnknown>(object, ValueTraits<DataObject>::kFeatureIid));
   Guid classId;

@@ -111,7 +111,7 @@ TEST_P(LeastSquares, AgreesWithAnotherSolverToATenthOfAMillimetre) {
   EXPECT_EQ(land.Everything(), before);
   EXPECT_THAT(land.Find("land_adjustment_vectors", ""), SizeIs(type == kFreeAdjustment ? 0 : kSide * kSide - 2));
 
-  Must(WriteWholeFile(land.Folder() / "input", block.input));
+  WriteWholeFile(land.Folder() / "input", block.input);
   const ToolResult solver = RunTool(
       {"/usr/bin/python3", testing_paths::SourceFolder() / "tests/networks/adjust.py", land.Folder() / "input"});
   ASSERT_EQ(solver.errors, "");

@@ -57,8 +57,7 @@ TEST(ParcelServerWithoutFabric, DoesNotStart) {
 TEST(SampleCadastre, FollowsItsPlanAndHasNoErrors) {
   const path file = testing_paths::SamplesFolder() / "cadastre.gpkg";
   const TestGeodatabase sample = TestGeodatabase::CopyOf(file);
-  String plan;
-  Must(ReadWholeFile(path(file).replace_extension(".plan.json"), &plan));
+  const String plan = ReadWholeFile(path(file).replace_extension(".plan.json"));
   EXPECT_THAT(Prepare(sample, plan), IsEmpty());
   EXPECT_THAT(ErrorsOf(TopologyOf(sample.Open("parcels"))), IsEmpty());
   EXPECT_EQ(GdalComplaints(file), "");
@@ -255,10 +254,8 @@ TEST_F(ParcelServer, PreviewsAndMergesPoints) {
   EXPECT_EQ(MembersOf(preview), "featuresCollapsed,geometriesCorrupted,pbfResponse,success");
   EXPECT_EQ(land.EverythingNow(), before);
 
-  String bytes;
-  Must(DecodeBase64(preview.At("pbfResponse"), &bytes));
   kelvoPBuffer::LayerEditCollection edits;
-  ASSERT_TRUE(edits.ParseFromString(bytes));
+  ASSERT_TRUE(edits.ParseFromString(DecodeBase64(preview.At("pbfResponse")).value()));
   std::vector<String> changed;
   for (const kelvoPBuffer::LayerEdit& edit : edits.layer_edits()) {
     Shape shape;

@@ -28,7 +28,7 @@ Moment Now(const TestGeodatabase& data) {
 // Three wells through ogr2ogr, with columns of their own only.
 void AppendWithGdal(const TestGeodatabase& data) {
   const path source = data.Folder() / "more.csv";
-  Must(WriteWholeFile(source, "WKT,name\nPOINT (7 7),Heron\nPOINT (8 8),Crane\nPOINT (9 9),Stork\n"));
+  WriteWholeFile(source, "WKT,name\nPOINT (7 7),Heron\nPOINT (8 8),Crane\nPOINT (9 9),Stork\n");
   Gdal({"ogr2ogr", "-append", "-nln", "wells", "-a_srs", "EPSG:3857", data.Path(), source});
 }
 

@@ -84,8 +84,7 @@ TEST(Plan, ChangesNothingTheSecondTime) {
 }
 
 TEST(Plan, OfTheSampleAsksForNothingThatTheSampleLacks) {
-  String plan;
-  Must(ReadWholeFile(testing_paths::SamplesFolder() / "town.plan.json", &plan));
+  const String plan = ReadWholeFile(testing_paths::SamplesFolder() / "town.plan.json");
   EXPECT_THAT(Prepare(TestGeodatabase::CopyOf(testing_paths::SamplesFolder() / "town.gpkg"), plan), IsEmpty());
   EXPECT_EQ(GdalComplaints(testing_paths::SamplesFolder() / "town.gpkg"), "");
 }

@@ -97,7 +97,7 @@ TEST_F(CommandLine, AFileOfTilesIsRefusedInWords) {
 // What somebody does in the first hour, and the words that lead on.
 TEST_F(CommandLine, OrdinaryMistakesNameTheirCause) {
   const TempFolder folder;
-  Must(CopyFileTo(UnopenedCopy(data, "other/wells.gpkg"), folder.Path() / "wells.gpkg"));
+  CopyFileTo(UnopenedCopy(data, "other/wells.gpkg"), folder.Path() / "wells.gpkg");
   const struct {
     const char *name, *content, *said;
   } cases[] = {
@@ -112,7 +112,7 @@ TEST_F(CommandLine, OrdinaryMistakesNameTheirCause) {
   };
   for (const auto& [name, content, said] : cases) {
     const path file = folder.Path() / name;
-    Must(WriteWholeFile(file, content));
+    WriteWholeFile(file, content);
     RunningProgram program({file});
     program.Stop();
     EXPECT_THAT(program.Log(), HasSubstr(said)) << name;

@@ -267,8 +267,7 @@ TEST_F(ForeignFile, AMapOverItOffersNoEditsWhenItIsReadOnly) {
   ASSERT_EQ(program.Stop(), 0);
   std::filesystem::permissions(file, std::filesystem::perms::owner_read);
   const String map = folder.Path() / "fixed.map.json";
-  Must(WriteWholeFile(map,
-                      R"({"kelvoMap": 1, "database": "survey.gpkg", "layers": [{"id": 0, "source": "soundings"}]})"));
+  WriteWholeFile(map, R"({"kelvoMap": 1, "database": "survey.gpkg", "layers": [{"id": 0, "source": "soundings"}]})");
   const RunningProgram fixed({map});
   HttpClient reader = fixed.Service("fixed");
   EXPECT_EQ(reader.Get("/").At("capabilities"), "Query,Extract");
@@ -311,9 +310,9 @@ class OutsideEdits : public ::testing::Test {
     const auto wells = data.Create(Class("wells").Points().Text("name").History(Registration::BranchVersioned));
     for (const char* name : {"first", "second"}) Insert(wells, {{"name", name}, {"shape", Point(1, 1)}});
     file = UnopenedCopy(data, "wells.gpkg");
-    Must(WriteWholeFile(configuration, R"({"services": [{"name": "wells", "map": "wells.gpkg",
+    WriteWholeFile(configuration, R"({"services": [{"name": "wells", "map": "wells.gpkg",
         "properties": {"enableQueryResponseCaching": true},
-        "extensions": {"Orvane": {"properties": {"enableQueryResponseCaching": true}}}}]})"));
+        "extensions": {"Orvane": {"properties": {"enableQueryResponseCaching": true}}}}]})");
   }
 
   // Gives its moment.

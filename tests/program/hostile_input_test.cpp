@@ -34,9 +34,9 @@ class HostileInput : public ::testing::Test {
       Insert(visits, {{"well", id}});
     }
     const path map = data.Folder() / "town.json";
-    Must(WriteWholeFile(map, R"({"kelvoMap": 1, "database": "test.gpkg", "tables": [{"id": 1, "source": "visits"}],
+    WriteWholeFile(map, R"({"kelvoMap": 1, "database": "test.gpkg", "tables": [{"id": 1, "source": "visits"}],
         "layers": [{"id": 0, "source": "wells", "time": {"start": "dug"},
-                    "fields": [{"name": "pin_code", "visible": false}]}]})"));
+                    "fields": [{"name": "pin_code", "visible": false}]}]})");
     return map;
   }
 
@@ -207,7 +207,7 @@ TEST_F(HostileInput, UploadsWithFalseCountsOrPathsAreRefused) {
   }
 
   const path outside = data.Folder() / "edits.json";
-  Must(WriteWholeFile(outside, R"({"deletes": [1]})"));
+  WriteWholeFile(outside, R"({"deletes": [1]})");
   for (const String& id : {outside.native(), Repeated("../", 12) + outside.native(), "file://" + outside.native()}) {
     EXPECT_EQ(apply(id, "json").At("error/code"), "400") << id;
     const String asFile = Format(R"({"uploadedFilePath": "%s", "clientFileName": "a.txt"})", id);

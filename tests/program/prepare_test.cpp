@@ -53,7 +53,7 @@ data = None
 class PrepareCommand : public ::testing::Test {
  protected:
   std::vector<String> Command(std::string_view plan) const {
-    Must(WriteWholeFile(folder.Path() / "plan.json", plan));
+    WriteWholeFile(folder.Path() / "plan.json", plan);
     return {testing_paths::Program(), "prepare", file, folder.Path() / "plan.json"};
   }
   ToolResult Run(std::string_view plan) const { return RunTool(Command(plan)); }
@@ -66,15 +66,10 @@ class PrepareCommand : public ::testing::Test {
     return RunTool(command).exitCode;
   }
 
-  String Bytes() const {
-    String bytes;
-    Must(ReadWholeFile(file, &bytes));
-    return bytes;
-  }
+  String Bytes() const { return ReadWholeFile(file); }
   std::vector<String> Sql(std::string_view sql) const { return Split(Gdal({"sqlite3", file, String(sql)}), "\n"); }
   std::vector<path> Files() const {
-    std::vector<path> files;
-    Must(ListFolder(folder.Path(), &files));
+    std::vector<path> files = ListFolder(folder.Path());
     for (path& each : files) each = each.filename();
     return files;
   }
@@ -164,7 +159,7 @@ TEST_F(PrepareCommand, LeavesTheFileAsItWasWhenKilled) {
       SELECT max(pgoffset) FROM dbstat)",
                                                 before.size()));
   ASSERT_EQ(limits.size(), 6u) << "two tables, their indexes, the copy of b, the end";
-  Must(WriteWholeFile(file, before));
+  WriteWholeFile(file, before);
 
   for (const String& limit : limits) {
     SCOPED_TRACE(limit);
@@ -182,13 +177,10 @@ TEST_F(PrepareCommand, LeavesTheFileAsItWasWhenKilled) {
     expectAsBefore();
   }
 
-  Process process;
-  Must(StartProcess(Command(kHistory), &process));
-  while (std::filesystem::file_size(file) == before.size()) ASSERT_EQ(process.Wait(1), S_FALSE);
-  Must(process.Signal(SIGINT));
-  int32_t exitCode = 0;
-  Must(process.Wait(-1, &exitCode));
-  EXPECT_EQ(exitCode, 1);
+  Process process = StartProcess(Command(kHistory));
+  while (std::filesystem::file_size(file) == before.size()) ASSERT_FALSE(process.Wait(1));
+  process.Signal(SIGINT);
+  EXPECT_EQ(process.Wait(-1), 1);
   expectAsBefore();
 }
 
@@ -209,7 +201,7 @@ TEST_F(PrepareCommand, RefusesFilesThatAreGarbage) {
                                                   {"rows spoilt", spoilt(sound.size() / 2)}};
   for (const auto& [name, bytes] : cases) {
     SCOPED_TRACE(name);
-    Must(WriteWholeFile(file, bytes));
+    WriteWholeFile(file, bytes);
     const ToolResult refused = Run(kHistory);
     EXPECT_EQ(refused.exitCode, 1) << refused.output;
     EXPECT_THAT(refused.errors, HasSubstr("is as it was. "));
@@ -233,22 +225,22 @@ TEST_F(PrepareCommand, TakesASpoiltPlanWholeOrSaysWhyNot) {
   const auto data = TestGeodatabase::Foreign(ForeignTable("a", "text TEXT") + "INSERT INTO a(text) VALUES ('x')");
   std::filesystem::rename(UnopenedCopy(data, "copy.gpkg"), file);
   const String before = Bytes();
-  std::vector<String> made, plans = SpoiltDocuments(kPlan);
-  ASSERT_OK(PrepareFile(file, kPlan, {}, &made));
-  Must(WriteWholeFile(file, before));
+  std::vector<String> plans = SpoiltDocuments(kPlan);
+  PrepareFile(file, kPlan);
+  WriteWholeFile(file, before);
   plans.insert(plans.end(), HostileValues().begin(), HostileValues().end());
   for (const String& plan : plans) {
     SCOPED_TRACE(plan.substr(0, 2000));
-    const HRESULT result = PrepareFile(file, plan, {}, &made);
-    if (Succeeded(result)) {
-      EXPECT_OK(PrepareFile(file, plan, {}, &made));
-      EXPECT_THAT(made, ::testing::IsEmpty());
-      Must(WriteWholeFile(file, before));
-    } else {
-      EXPECT_NE(result, E_UNEXPECTED) << Explain(result);
-      EXPECT_TRUE(TakeErrorInfo());
+    try {
+      PrepareFile(file, plan);
+    } catch (const HResultError& error) {
+      EXPECT_NE(error.code, E_UNEXPECTED) << error.text;
+      EXPECT_NE(error.text, "");
       ASSERT_TRUE(Bytes() == before);
+      continue;
     }
+    EXPECT_THAT(PrepareFile(file, plan), ::testing::IsEmpty());
+    WriteWholeFile(file, before);
   }
 }
 

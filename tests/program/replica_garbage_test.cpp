@@ -18,11 +18,7 @@ namespace {
 using ::testing::HasSubstr;
 using ::testing::Not;
 
-String BytesOf(const path& file) {
-  String bytes;
-  Must(ReadWholeFile(file, &bytes));
-  return bytes;
-}
+String BytesOf(const path& file) { return ReadWholeFile(file); }
 
 // Each is cut off, or has a few bytes overwritten that are no mere filling.
 std::vector<String> Damaged(const String& bytes, int count) {
@@ -60,12 +56,12 @@ class ReplicaGarbage : public ::testing::Test {
   }
 
   String MakeHost() const {
-    Must(WriteWholeFile(data.Folder() / "map.json", Replace(WellField::kMap, R"({"spatialR)",
-                                                            R"({"kelvoMap": 1, "database": "test.gpkg", "spatialR)")));
+    WriteWholeFile(data.Folder() / "map.json",
+                   Replace(WellField::kMap, R"({"spatialR)", R"({"kelvoMap": 1, "database": "test.gpkg", "spatialR)"));
     const path host = data.Folder() / "host.json";
-    Must(WriteWholeFile(host, Format(R"({"services": [{"name": "test", "map": "map.json", "extensions": {"Orvane":
+    WriteWholeFile(host, Format(R"({"services": [{"name": "test", "map": "map.json", "extensions": {"Orvane":
         {"capabilities": "%s"}}}]})",
-                                     kOfflineCapabilities)));
+                                kOfflineCapabilities));
     return host;
   }
 
@@ -73,7 +69,7 @@ class ReplicaGarbage : public ::testing::Test {
     const HttpResult made = client.Post(
         "/createReplica",
         {{"layers", "0,3"}, {"geometry", "0,0,10,10"}, {"returnAttachments", "true"}, {"syncModel", "perLayer"}});
-    Must(WriteWholeFile(data.Folder() / "fetched", HttpClient().Get(made.At("URL")).body));
+    WriteWholeFile(data.Folder() / "fetched", HttpClient().Get(made.At("URL")).body);
     return FieldCopy(data.Folder() / "fetched");
   }
 
@@ -175,7 +171,7 @@ TEST_F(ReplicaGarbage, InUploadedDeltas) {
            "UPDATE gpkg_geometry_columns SET column_name = 'name', srs_id = 7",
            "DELETE FROM kelvo_delta",
        }) {
-    Must(CopyFileTo(sound, spoilt));
+    CopyFileTo(sound, spoilt);
     RunInFile(spoilt, sql);
     files.push_back(BytesOf(spoilt));
   }
@@ -192,7 +188,7 @@ TEST_F(ReplicaGarbage, InUploadedDeltas) {
 
   // And in archives, over SOAP.
   const path archive = data.Folder() / "delta.zip";
-  Must(Zip(archive, {&sound, 1}));
+  Zip(archive, {&sound, 1});
   const auto import = [&](const String& bytes) {
     return HttpClient(program.Url())
         .PostBody("/services/test/Orvane",
@@ -226,14 +222,14 @@ TEST(LayerPackageGarbage, IsRefusedOrReadAndWritesNothingOutsideOfItsFolders) {
     };
     const HRESULT result = helper->ReadLayerPackage(receive, archive.native(), false, work.native(), layers.native());
     ClearErrorInfo();
-    for (const path& folder : {work, layers}) Must(RemoveTree(folder));
+    for (const path& folder : {work, layers}) RemoveTree(folder);
     EXPECT_THAT(FilesBelow(root.Path()),
                 ::testing::UnorderedElementsAre("package.zip", "wells.lyr", "LayerTableAssociations.dat"));
     return Succeeded(result);
   };
   const auto zip = [&] {
-    Must(RemoveTree(archive));
-    Must(Zip(archive, {&content, 1}));
+    RemoveTree(archive);
+    Zip(archive, {&content, 1});
   };
   for (const path& file : {content / "Layers/wells.lyr", content / "LayerTableAssociations.dat", archive}) {
     zip();
@@ -241,12 +237,12 @@ TEST(LayerPackageGarbage, IsRefusedOrReadAndWritesNothingOutsideOfItsFolders) {
     const String sound = BytesOf(file);
     int refused = 0;
     for (const String& bytes : Damaged(sound, 100)) {
-      Must(WriteWholeFile(file, bytes));
+      WriteWholeFile(file, bytes);
       if (file != archive) zip();
       refused += !read();
     }
     EXPECT_GT(refused, 0) << file;
-    Must(WriteWholeFile(file, sound));
+    WriteWholeFile(file, sound);
   }
 }
 

@@ -32,9 +32,9 @@ class KilledOffline : public ::testing::TestWithParam<const char*> {
   // With a state folder that outlives the kills, as a real one does.
   std::vector<String> Arguments(const char* versionRule = "none") const {
     const path host = data.Folder() / "host.json";
-    Must(WriteWholeFile(host, Format(R"({"services": [{"name": "data", "map": "data.gpkg", "extensions": {"Orvane": {
+    WriteWholeFile(host, Format(R"({"services": [{"name": "data", "map": "data.gpkg", "extensions": {"Orvane": {
         "capabilities": "Query,Create,Update,Delete,Uploads,Sync", "properties": {"syncBranchVersionCreationRule": "%s"}}}}]})",
-                                     versionRule)));
+                                versionRule));
     return {"--state", state.Path(), host};
   }
 
@@ -47,7 +47,7 @@ class KilledOffline : public ::testing::TestWithParam<const char*> {
     const String url = answer.At(answer.At("URL") == "absent" ? "resultUrl" : "URL");
     if (!url.starts_with("http")) return {};
     const path fetched = data.Folder() / "fetched";
-    Must(WriteWholeFile(fetched, HttpClient().Get(url).body));
+    WriteWholeFile(fetched, HttpClient().Get(url).body);
     return fetched;
   }
 
@@ -60,8 +60,7 @@ class KilledOffline : public ::testing::TestWithParam<const char*> {
   }
 
   void Synchronise(const RunningProgram& program) {
-    String bytes;
-    Must(ReadWholeFile(copy->MakeUpload(), &bytes));
+    const String bytes = ReadWholeFile(copy->MakeUpload());
     const HttpResult upload = program.Service("data").PostFile("/uploads/upload", {"file", "up.gpkg", "", bytes});
     const path download = Fetch(program, "/synchronizeReplica",
                                 {{"replicaID", copy->Id()},

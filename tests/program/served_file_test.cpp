@@ -108,7 +108,7 @@ TEST_F(ServedFileTest, TheWaitForItsJournalModeEndsInTimeAndIsTold) {
 
 TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
   const path disk = data.Folder() / "disk";
-  Must(CreateFolder(disk));
+  CreateFolder(disk);
   const std::vector<String> onSmallDisk = {"/usr/bin/unshare",
                                            "--mount",
                                            "--map-root-user",
@@ -149,10 +149,9 @@ TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
 
 TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin) {
   const path host = data.Folder() / "host.json";
-  Must(WriteWholeFile(host,
-                      Format(R"({"publicUrl": "https://gis.example", "allowedOrigins": ["*", "https://friend.example"],
+  WriteWholeFile(host, Format(R"({"publicUrl": "https://gis.example", "allowedOrigins": ["*", "https://friend.example"],
       "accounts": [{"user": "ann", "tokenSha256": "%s"}], "services": [{"map": "diary.gpkg"}]})",
-                             Sha256Hex("a"))));
+                              Sha256Hex("a")));
   const RunningProgram program({host});
   const std::pair<std::vector<String>, bool> cases[] = {
       {{}, true},

@@ -33,8 +33,8 @@ class Fed : public ::testing::Test {
   // Only an administrator cleans up.
   String MakeHost() const {
     const path host = data.Folder() / "host.json";
-    Must(WriteWholeFile(host, R"({"accounts": [{"user": "", "administrator": true}],
-        "services": [{"name": "test", "map": "test.gpkg"}]})"));
+    WriteWholeFile(host, R"({"accounts": [{"user": "", "administrator": true}],
+        "services": [{"name": "test", "map": "test.gpkg"}]})");
     return host;
   }
 

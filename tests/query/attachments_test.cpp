@@ -122,8 +122,7 @@ TEST_F(Attachments, TheirBytesComeEmbeddedOrByAddress) {
 
   data = QueryAttachmentData(service.Service(), "", 0, ids, TransportType::Url);
   const Attachment& file = data->Value().at(0)->Value();
-  String bytes;
-  ASSERT_OK(ReadWholeFile(service.Service().map.outputDirectory + file.url.substr(file.url.rfind('/') + 1), &bytes));
+  const String bytes = ReadWholeFile(service.Service().map.outputDirectory + file.url.substr(file.url.rfind('/') + 1));
   EXPECT_EQ(bytes, "22");
   EXPECT_EQ(file.data, "");
 

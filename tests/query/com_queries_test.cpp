@@ -67,9 +67,8 @@ TEST_F(ComQueries, RowsComeInTheFormatAskedFor) {
   const String embedded = result.embeddedData;
   EXPECT_EQ(At(embedded, "features/*/geometry/coordinates/0"), "2,3");
 
-  String stored;
   ASSERT_OK(ask(As("JSON", TransportType::Url)));
-  ASSERT_OK(ReadWholeFile(Service().map.outputDirectory + result.uri.substr(result.uri.rfind('/') + 1), &stored));
+  const String stored = ReadWholeFile(Service().map.outputDirectory + result.uri.substr(result.uri.rfind('/') + 1));
   EXPECT_EQ(stored, embedded);
   EXPECT_EQ(result.embeddedData, "");
 

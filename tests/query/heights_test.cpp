@@ -12,7 +12,7 @@ namespace {
 // In metres above NAVD88. For such a reference GDAL fills only the column of the newer WKT.
 path MakePeaks(const TempFolder& folder) {
   const path csv = folder.Path() / "peaks.csv", file = folder.Path() / "peaks.gpkg";
-  Must(WriteWholeFile(csv, "name,WKT\nKnob,POINT Z (-100 40 100)\n"));
+  WriteWholeFile(csv, "name,WKT\nKnob,POINT Z (-100 40 100)\n");
   Gdal({"ogr2ogr", "-a_srs", "EPSG:4269+5703", "-nlt", "POINTZ", file, csv});
   return file;
 }

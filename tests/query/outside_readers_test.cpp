@@ -19,11 +19,7 @@ TEST(OutsideReaders, AgreeOnEveryLayerOfTheSample) {
   const std::vector<String> command = {
       "/usr/bin/python3", testing_paths::SourceFolder() / "tests/query/judge_answers.py",
       program.Url() + "/rest/services/town/Orvane", testing_paths::SourceFolder() / "platform"};
-  Process judge;
-  int32_t exitCode = -1;
-  ASSERT_OK(StartProcess(command, &judge));
-  ASSERT_OK(judge.Wait(-1, &exitCode));
-  EXPECT_EQ(exitCode, 0);
+  EXPECT_EQ(StartProcess(command).Wait(-1), 0);
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ class Uploads : public ::testing::Test {
 
   UploadItem Upload(std::string_view name, std::string_view bytes) {
     const path file = state.Path() / "sent";
-    Must(WriteWholeFile(file, bytes));
+    WriteWholeFile(file, bytes);
     return StoreUpload(file.native(), name);
   }
 
@@ -63,7 +63,7 @@ TEST_F(Uploads, EditsAreReadFromTheirFile) {
 
 TEST_F(Uploads, EditsThatCannotBeReadAreNotNoEdits) {
   const UploadItem gone = Upload("edits.json", "{}");
-  Must(RemoveTree(path(gone.folder) / gone.fileName));
+  RemoveTree(path(gone.folder) / gone.fileName);
   for (const String& id : {gone.id, Upload("a.json", "").id, Upload("a.json", R"({"adds":[)").id, String("unknown"),
                            String("../sent"), String("http://localhost/edits.json")}) {
     EXPECT_THROW(OpenUploadedJson(id), HResultError) << id;
@@ -99,9 +99,9 @@ TEST_F(Uploads, APortalItemStaysInItsFolderAndGoesWithIt) {
 
 TEST_F(Uploads, AZipGivesItsGeodatabase) {
   const path source = state.Path() / "data.gdb", note = state.Path() / "a.txt";
-  Must(WriteWholeFile(source / "content", "rows"));
-  Must(WriteWholeFile(note, "note"));
-  Must(Zip(state.Path() / "data.ZIP", std::vector<path>{note, source}));
+  WriteWholeFile(source / "content", "rows");
+  WriteWholeFile(note, "note");
+  Zip(state.Path() / "data.ZIP", std::vector<path>{note, source});
 
   const TempFolder unpacked(state.Path() / "not.gdb");
   EXPECT_THROW(UnpackUploadedZip(note, unpacked), HResultError);

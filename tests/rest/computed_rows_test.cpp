@@ -77,7 +77,7 @@ TEST(ComputedRows, OfAJobGoIntoAFile) {
   };
   EXPECT_THAT(ask().At("resultUrl"), HasSubstr("http://localhost/output/test/_opx_queryAnalytic_"));
   // Without its file the answer stays as it came.
-  ASSERT_OK(WriteWholeFile(state.map.outputDirectory + "file", ""));
+  WriteWholeFile(state.map.outputDirectory + "file", "");
   state.map.outputDirectory += "file/";
   EXPECT_EQ(ask().At("features/0/attributes/s"), "50");
 }
@@ -101,8 +101,8 @@ TEST(MapService, FollowsTheMarkupRuleAtItsOwnAddressToo) {
   const ThreeWells data;
   Update(data.wells, 1, {{"name", "<script>"}});
   const path host = data.Folder() / "host.json";
-  Must(WriteWholeFile(host, R"({"services": [{"map": "test.gpkg",
-      "extensions": {"Orvane": {"properties": {"xssPreventionRule": "inputOutput"}}}}]})"));
+  WriteWholeFile(host, R"({"services": [{"map": "test.gpkg",
+      "extensions": {"Orvane": {"properties": {"xssPreventionRule": "inputOutput"}}}}]})");
   const RunningProgram program({host});
   const Parameters first = {{"outStatistics", R"([{"statisticType": "min", "field": "name", "name": "first"}])"}};
   for (const char* type : {"Orvane", "MapServer"}) {

@@ -108,8 +108,7 @@ TEST(Jobs, RunAsTheirCaller) {
 TEST(Jobs, AWorkerProcessRunsAnAnalyticQuery) {
   const ThreeWells data;
   const path other = data.Folder() / "other.map.json";
-  ASSERT_OK(
-      WriteWholeFile(other, R"({"kelvoMap": 1, "database": "test.gpkg", "layers": [{"id": 0, "source": "wells"}]})"));
+  WriteWholeFile(other, R"({"kelvoMap": 1, "database": "test.gpkg", "layers": [{"id": 0, "source": "wells"}]})");
   const RunningProgram program({data.Path(), other.string()});
   const auto submit = [&](const char* field) {
     const String analytics = Format(R"([{"analyticType": "sum", "field": "%s", "name": "total"}])", field);
@@ -141,7 +140,7 @@ TEST(Jobs, WaitingEditsAreAppliedOnceAfterTheServerWasKilled) {
     RunningProgram first(arguments);
     // While the test holds the worker's lock, the job has to wait.
     NamedLock busy;
-    ASSERT_OK(busy.Take(JobWorkerLockName(host), 5000));
+    ASSERT_TRUE(busy.Take(JobWorkerLockName(host), 5000));
     HttpClient client = first.Service("test");
     job =
         JobOf(client.Post("/layers/1/applyEdits", {{"async", "true"}, {"adds", R"([{"attributes": {"note": "wet"}}])"}})

@@ -25,12 +25,12 @@ path WriteConfiguration(const TestGeodatabase& data) {
   for (const ExtensionType& type : orvane::ExtensionTypes())
     bare.push_back(Format(R"("%s": {"capabilities": ""})", type.name));
   const path file = data.Folder() / "host.json";
-  Must(WriteWholeFile(file, Format(R"({"workers": 1,
+  WriteWholeFile(file, Format(R"({"workers": 1,
       "accounts": [{"user": "reader", "tokenSha256": "%s", "privileges": []},
                    {"user": "editor", "tokenSha256": "%s", "privileges": ["edit"]}],
       "services": [{"name": "open", "map": "test.gpkg"}, {"name": "closed", "map": "test.gpkg", "access": "accounts"},
                    {"name": "bare", "map": "test.gpkg", "extensions": {%s}}]})",
-                                   Sha256Hex("reader"), Sha256Hex("editor"), Join(bare, ","))));
+                              Sha256Hex("reader"), Sha256Hex("editor"), Join(bare, ",")));
   return file;
 }
 

@@ -87,10 +87,10 @@ bool IsAmong(const char* names, const String& name) { return std::ranges::count(
 TEST(OperationParameters, AreRefusedByNameWhenTheyCannotBeRead) {
   const PlannedGeodatabase data(kPlan);
   const path file = data.Folder() / "host.json";
-  Must(WriteWholeFile(file, Format(R"({"workers": 1,
+  WriteWholeFile(file, Format(R"({"workers": 1,
       "accounts": [{"user": "ida", "tokenSha256": "%s", "administrator": true}],
       "services": [{"name": "open", "map": "test.gpkg"}]})",
-                                   Sha256Hex("ida"))));
+                              Sha256Hex("ida")));
   const RunningProgram program({file});
   for (const RouteOfServer& route : AllRoutes()) {
     const std::vector<String> names = Split(route.parameters, ","), lenient = Split(route.lenient, ",");

@@ -103,9 +103,8 @@ String ReferenceText() {
 
 TEST(Reference, ListsEveryRoute) {
   const path guide = testing_paths::SourceFolder() / "docs/reference.md";
-  if (std::getenv("ORVANE_WRITE_REFERENCE")) Must(WriteWholeFile(guide, ReferenceText()));
-  String written;
-  Must(ReadWholeFile(guide, &written));
+  if (std::getenv("ORVANE_WRITE_REFERENCE")) WriteWholeFile(guide, ReferenceText());
+  const String written = ReadWholeFile(guide);
   EXPECT_EQ(written, ReferenceText()) << "Run this test once with ORVANE_WRITE_REFERENCE=1.";
 }
 

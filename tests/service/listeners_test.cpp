@@ -149,9 +149,9 @@ class Subscriber : public HttpResponder {
 TEST_F(ListenersTest, AnEditOverHttpReachesItsSubscriber) {
   Subscriber subscriber;
   const path configuration = town.Folder() / "host.json";
-  Must(WriteWholeFile(configuration, Format(R"({"services": [{"name": "town", "map": "test.gpkg",
+  WriteWholeFile(configuration, Format(R"({"services": [{"name": "town", "map": "test.gpkg",
       "webhooks": [{"url": "%s", "events": "rowsCreated"}]}]})",
-                                            subscriber.Url())));
+                                       subscriber.Url()));
   const RunningProgram program({configuration});
   const HttpResult added = program.Service("town").Post(
       "/layers/0/addFeatures", {{"features", R"([{"attributes": {"note": "Seen"}}])"}, {"f", "json"}});

@@ -24,9 +24,9 @@ class RemovalTest : public ::testing::Test {
     host.state = state.Path();
     host.dataStores = {{"town", town.Path()}, {"offline", town.Folder() / "missing.gpkg"}};
     service.map = town.Folder() / "town.map.json";
-    Must(WriteWholeFile(service.map, R"({"kelvoMap": 1, "database": "test.gpkg",
+    WriteWholeFile(service.map, R"({"kelvoMap": 1, "database": "test.gpkg",
         "layers": [{"id": 0, "source": "wells"}, {"id": 1, "source": "wells"}],
-        "tables": [{"id": 2, "source": "visits"}]})"));
+        "tables": [{"id": 2, "source": "visits"}]})");
   }
 
   void Tell(const ClassIdentity& factory, ServiceEvent event = ServiceEvent::removal) {
@@ -66,7 +66,7 @@ TEST_F(RemovalTest, DataGoesOnlyWhenTheInputFolderSaysThatItCameWithTheService) 
   EXPECT_EQ(Datasets(), before);
   EXPECT_THAT(log.Texts(2), IsEmpty());
 
-  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  WriteWholeFile(town.Folder() / "dvnTables", "");
   Tell(kConfigurationFactoryClass, ServiceEvent::start);
   EXPECT_EQ(Datasets(), before);
   Tell(kConfigurationFactoryClass);
@@ -100,12 +100,12 @@ TEST_F(RemovalTest, AServiceWithoutADefinitionIsNoneOfTheScalableFactorysBusines
 
 TEST_F(RemovalTest, WithoutItsOwnMapNothingIsDeleted) {
   const TempFolder input;
-  Must(WriteWholeFile(input.Path() / "extracted" / "dvnTables", ""));
+  WriteWholeFile(input.Path() / "extracted" / "dvnTables", "");
   service.inputFolder = input.Path();
   Tell(kConfigurationFactoryClass);
   EXPECT_THAT(log.Texts(1), Contains("The service configuration's filePath property is invalid"));
 
-  Must(WriteWholeFile(input.Path() / "extracted" / town.Folder().filename() / "town.map.json", "{"));
+  WriteWholeFile(input.Path() / "extracted" / town.Folder().filename() / "town.map.json", "{");
   Tell(kConfigurationFactoryClass);
   EXPECT_THAT(log.Texts(1), Contains(HasSubstr("Unable to create orvane instance")));
   EXPECT_EQ(Datasets(), before);
@@ -125,8 +125,8 @@ TEST_F(RemovalTest, CachedAnswersComeAndGoWithTheService) {
 }
 
 TEST_F(RemovalTest, ABrokenCacheIsOnlyTracedAndKeepsNoData) {
-  Must(WriteWholeFile(state.Path() / "cache.sqlite", String(1000, 'x')));
-  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  WriteWholeFile(state.Path() / "cache.sqlite", String(1000, 'x'));
+  WriteWholeFile(town.Folder() / "dvnTables", "");
   service.inputFolder = town.Folder();
   service.properties = {{"layerCache", R"([{"id": 2}, {"id": 77}])"}};
   Tell(kConfigurationFactoryClass, ServiceEvent::start);
@@ -169,9 +169,9 @@ TEST_F(RemovalTest, ABrokenEntryIsToldAndIsNoSuccess) {
   EXPECT_THAT(log.Texts(2),
               ElementsAre("These datasets were not removed: those of layer 2, those of layer 9, those of layer 1."));
 
-  Must(WriteWholeFile(service.map, R"({"kelvoMap": 1, "database": "test.gpkg",
-      "layers": [{"id": 0, "source": "wells"}, {"id": 1, "name": "Visits", "source": "visits"}]})"));
-  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  WriteWholeFile(service.map, R"({"kelvoMap": 1, "database": "test.gpkg",
+      "layers": [{"id": 0, "source": "wells"}, {"id": 1, "name": "Visits", "source": "visits"}]})");
+  WriteWholeFile(town.Folder() / "dvnTables", "");
   service.inputFolder = town.Folder();
   Tell(kConfigurationFactoryClass);
   EXPECT_THAT(Datasets(), ElementsAre("visits"));
@@ -200,7 +200,7 @@ TEST_F(RemovalTest, DomainsGoOnlyWhenAskedAndOnlyThoseThatTheServiceAloneUsed) {
 }
 
 TEST_F(RemovalTest, TheContainerTellsBothFactoriesWhenAServiceIsRemovedAndNotWhenItStops) {
-  Must(WriteWholeFile(town.Folder() / "dvnTables", ""));
+  WriteWholeFile(town.Folder() / "dvnTables", "");
   service.inputFolder = town.Folder();
   service.jsonProperties = R"({"adminServiceInfo": {"database": {"datasource": {"name": "town"}}},
       "layerIds": ["0"], "layers": {"0": {"adminLayerInfo": {"tableName": "roads"}}}})";

@@ -101,8 +101,7 @@ TEST(Domains, SurviveStreamAndXml) {
                                                            .high = 9.5,
                                                            .split = SplitPolicy::Duplicate});
   DomainPtr streamed, none = saved, fromXml;
-  ComPtr<IMemoryStream> stream;
-  ASSERT_EQ(CreateMemoryStream(stream.Out()), S_OK);
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   ASSERT_EQ(SaveDomain(stream, nullptr), S_OK);
   ASSERT_EQ(SaveDomain(stream, saved), S_OK);
   Must(stream->Seek(0, SeekFrom::start));

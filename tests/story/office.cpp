@@ -100,7 +100,7 @@ HttpClient Office::Client(std::string_view server) const {
 
 path Office::Save(const String& name, std::string_view bytes) const {
   const path file = folder.Path() / name;
-  Must(WriteWholeFile(file, bytes));
+  WriteWholeFile(file, bytes);
   return file;
 }
 
@@ -162,7 +162,7 @@ FieldCopy Office::TakeReplica() const {
 
 String Office::Upload(const path& file) const {
   FilePart upload = {"file", file.filename(), "application/octet-stream", {}};
-  Must(ReadWholeFile(file, &upload.bytes));
+  upload.bytes = ReadWholeFile(file);
   return Done(Client(kFeatures).PostFile("/uploads/upload", upload)).At("item/itemID");
 }
 

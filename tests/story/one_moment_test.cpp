@@ -98,7 +98,7 @@ TEST_F(Story, SendsAMomentOverEveryRoad) {
     EXPECT_EQ(AwaitJob(Done(job).At("statusUrl")).At("status"), "Completed");
   };
   const path csv = folder.Path() / "new.csv";
-  Must(WriteWholeFile(csv, "name,seen\ncsv,2024-07-01 22:30:00\noffset,2024-07-02T00:30:00+02:00\n"));
+  WriteWholeFile(csv, "name,seen\ncsv,2024-07-01 22:30:00\noffset,2024-07-02T00:30:00+02:00\n");
   append(csv, "csv");
   Edit(0, {{"adds",
             Format(R"([{"attributes": {"name": "edit", "seen": %s}}, {"attributes": {"name": "calculated"}}])", one)}});

@@ -37,11 +37,7 @@ class PrivateWells : public Office {
       EXPECT_TRUE(bytes.find(hidden) == String::npos) << road << " has " << hidden;
   }
 
-  static String BytesOf(const path& file) {
-    String bytes;
-    Must(ReadWholeFile(file, &bytes));
-    return bytes;
-  }
+  static String BytesOf(const path& file) { return ReadWholeFile(file); }
 
   String bobs;
 };

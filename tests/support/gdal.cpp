@@ -45,8 +45,8 @@ ToolResult RunTool(const std::vector<String>& command) {
   const int status =
       std::system((line + "> " + ForShell(output.native()) + " 2> " + ForShell(errors.native())).c_str());
   ToolResult result{WIFEXITED(status) ? WEXITSTATUS(status) : -1};
-  ThrowIfFailed(ReadWholeFile(output, &result.output));
-  ThrowIfFailed(ReadWholeFile(errors, &result.errors));
+  result.output = ReadWholeFile(output);
+  result.errors = ReadWholeFile(errors);
   return result;
 }
 

@@ -23,15 +23,16 @@ PlannedGeodatabase::PlannedGeodatabase(std::string_view plan) {
 }
 
 std::vector<String> Prepare(const TestGeodatabase& data, std::string_view plan) {
-  std::vector<String> made;
-  Must(ApplyPlan(data.Get(), WithDefault(plan, "kelvoPlan", 1), &made));
-  return made;
+  return ApplyPlan(data.Get(), WithDefault(plan, "kelvoPlan", 1));
 }
 
 String RefusalOf(const TestGeodatabase& data, std::string_view plan) {
-  std::vector<String> made;
-  if (Succeeded(ApplyPlan(data.Get(), WithDefault(plan, "kelvoPlan", 1), &made))) return {};
-  return ErrorInfoText(TakeErrorInfo().value());
+  try {
+    Prepare(data, plan);
+    return {};
+  } catch (const HResultError& error) {
+    return error.text;
+  }
 }
 
 }  // namespace kelvo::test

@@ -20,9 +20,9 @@ inline String TakeErrorText() { return TakeErrorInfo().value_or(ErrorInfo{}).des
 // The feature class "wells" as the one layer of a map, which hides its field "secret".
 inline ComPtr<GraphicFeatureLayer> PublishWells(const test::TestGeodatabase& data, std::string_view zone = "UTC") {
   const path file = data.Folder() / "wells.map.json";
-  test::Must(WriteWholeFile(file, Format(R"({"kelvoMap": 1, "name": "Wells", "database": "%s", "timeZone": "%s",
+  WriteWholeFile(file, Format(R"({"kelvoMap": 1, "name": "Wells", "database": "%s", "timeZone": "%s",
       "layers": [{"id": 0, "name": "Wells", "source": "wells", "fields": [{"name": "secret", "visible": false}]}]})",
-                                         data.Path(), zone)));
+                              data.Path(), zone));
   const ComPtr<IMapServer> map = Make<MapServer>();
   test::Must(map->Load(file.native()));
   ComPtr<IMapLayer> mapLayer;

@@ -19,11 +19,7 @@
 namespace kelvo::test {
 namespace {
 
-String Content(const path& file) {
-  String bytes;
-  Must(ReadWholeFile(file, &bytes));
-  return bytes;
-}
+String Content(const path& file) { return ReadWholeFile(file); }
 
 pid_t Spawn(std::vector<String> command, const path& output, const path& log) {
   std::vector<char*> pointers;

@@ -67,7 +67,7 @@ String WriteMap(const String& text, const path& database, const path& folder) {
   String document;
   Must(map->ToText(&document));
   const path file = folder / "test.map.json";
-  Must(WriteWholeFile(file, document));
+  WriteWholeFile(file, document);
   return file;
 }
 

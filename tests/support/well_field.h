@@ -113,11 +113,7 @@ class OfflineService : public TestService {
     return FileAt(answer.At("URL"));
   }
 
-  String BytesAt(const path& file) const {
-    String bytes;
-    Must(ReadWholeFile(file, &bytes));
-    return bytes;
-  }
+  String BytesAt(const path& file) const { return ReadWholeFile(file); }
 
   Answer DocumentAt(const path& file) const {
     Answer document{.body = BytesAt(file)};

@@ -32,12 +32,11 @@ TEST(Extract, ComesAsAZippedFolderOrAsJSON) {
   const WellField data;
   OfflineService service(data);
   const TempFolder folder;
-  Must(Unzip(service.FileOf(service.CreateReplica(R"("syncModel": "none", "dataFormat": "filegdb")")), folder.Path(),
-             1 << 24));
-  std::vector<path> entries;
+  Unzip(service.FileOf(service.CreateReplica(R"("syncModel": "none", "dataFormat": "filegdb")")), folder.Path(),
+        1 << 24);
   ComPtr<IWorkspace> copy;
   ComPtr<ITable> wells;
-  Must(ListFolder(folder.Path(), &entries));
+  const std::vector<path> entries = ListFolder(folder.Path());
   Must(OpenWorkspace(kFolderGeodatabaseFactory, entries.at(0).native(), copy.Out()));
   Must(copy->OpenTable("wells", wells.Out()));
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Other"));
@@ -71,7 +70,7 @@ TEST(DurableExtract, KeepsItsAddressAndIsMadeAnewOnlyAfterEditsOfItsLayers) {
   Must(data.photos->Add(1, {.name = "second.png", .data = "x"}, nullptr));
   const String withPhoto = fetch();
   EXPECT_THAT(withPhoto, HasSubstr("second.png"));
-  Must(RemoveTree(service.FileAt(url + ".meta.json")));
+  RemoveTree(service.FileAt(url + ".meta.json"));
   EXPECT_NE(fetch(), withPhoto);
 
   const String statusUrl = service.CreateReplica(request + R"(, "async": true)").At("statusUrl");

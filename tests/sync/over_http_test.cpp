@@ -18,9 +18,9 @@ class ReplicasOverHttp : public testing::Test {
   // `members` stand first in the host configuration, each with its comma.
   std::vector<String> Arguments(std::string_view members = "") const {
     const path host = data.Folder() / "host.json";
-    Must(WriteWholeFile(host, Format(R"({%s "services": [{"name": "test", "map": "test.gpkg", "extensions": {"Orvane":
+    WriteWholeFile(host, Format(R"({%s "services": [{"name": "test", "map": "test.gpkg", "extensions": {"Orvane":
         {"capabilities": "%s", "properties": {"syncBranchVersionCreationRule": "versionPerDownloadedMap"}}}}]})",
-                                     members, kOfflineCapabilities)));
+                                members, kOfflineCapabilities));
     return {"--state", state.Path(), "--log-level", "100", host};
   }
 
@@ -66,10 +66,10 @@ TEST_F(ReplicasOverHttp, EditsAreFetchedFromAnAddressOnlyWhereTheHostAllowsIt) {
     const RunningProgram program(Arguments(isAllowed ? R"("downloadHosts": ["127.0.0.1"],)" : ""));
     HttpClient client = program.Service("test");
     const HttpResult made = client.Post("/createReplica", {{"layers", "1"}, {"geometry", "0,0,10,10"}});
-    Must(WriteWholeFile(state.Path() / "output/test/edits.json",
-                        Format(R"([{"id": 1, "features": {"adds": [{"attributes": {"name": "Elm", "global_id": "%s"},
+    WriteWholeFile(state.Path() / "output/test/edits.json",
+                   Format(R"([{"id": 1, "features": {"adds": [{"attributes": {"name": "Elm", "global_id": "%s"},
                                    "geometry": {"type": "Point", "coordinates": [5, 5]}}]}}])",
-                               GuidText(NewGuid()))));
+                          GuidText(NewGuid())));
     const HttpResult answer =
         client.Post("/synchronizeReplica", {{"replicaID", made.At("replicaID")},
                                             {"replicaServerGen", made.At("replicaServerGen")},

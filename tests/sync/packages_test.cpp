@@ -43,8 +43,7 @@ const String kCreate =
     "TransportType>";
 
 std::vector<String> NamesIn(const path& folder) {
-  std::vector<path> entries;
-  Must(ListFolder(folder, &entries));
+  const std::vector<path> entries = ListFolder(folder);
   std::vector<String> names;
   for (const path& entry : entries) names.push_back(entry.filename());
   return names;
@@ -77,7 +76,7 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
 
   const TempFolder work, unpacked, layers;
   const auto receive = [&](const PackageDescription& package, IWorkspace** target) {
-    RETURN_IF_FAILED(Unzip(package.dataFolder / "GdsData.zip", unpacked.Path(), 1 << 24));
+    Unzip(package.dataFolder / "GdsData.zip", unpacked.Path(), 1 << 24);
     return OpenWorkspace(kNullGuid, (unpacked.Path() / NamesIn(unpacked.Path()).at(0)).native(), target);
   };
   ASSERT_OK(MakeHelper()->ReadLayerPackage(receive, service.FileAt(TextOf(answer, "URL")).native(), false,
@@ -154,8 +153,8 @@ TEST(ComReplica, GoesOutAndExchangesChangesWhateverTheCapabilities) {
             E_INVALIDARG);
   ASSERT_OK(replication->CreateReplica("north", wells, options, zipped, GeoDataTransport::Url, package.Out()));
   const TempFolder outer, inner;
-  Must(Unzip(service.FileAt(package->Value().address), outer.Path(), 1 << 24));
-  Must(Unzip(outer.Path() / "Result/Features/GdsData.zip", inner.Path(), 1 << 24));
+  Unzip(service.FileAt(package->Value().address), outer.Path(), 1 << 24);
+  Unzip(outer.Path() / "Result/Features/GdsData.zip", inner.Path(), 1 << 24);
   FieldCopy copy(inner.Path() / NamesIn(inner.Path()).at(0));
 
   copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
@@ -216,13 +215,12 @@ TEST(LayerFile, ThatHoldsNoLayerIsAFailure) {
   const TempFolder folder;
   const path file = folder.Path() / "a.lyr";
   CompoundFile pictures;
-  ComPtr<IStream> stream;
   pictures.Create(file);
-  Must(pictures.CreateStream("LayerSmallImage", stream.Out()));
-  Must(pictures.Commit());
+  pictures.CreateStream("LayerSmallImage");
+  pictures.Commit();
   const auto load = [&] { LoadLayerFile(file); };
   EXPECT_EQ(Guarded(load), E_FAIL);
-  Must(WriteWholeFile(file, "no compound file"));
+  WriteWholeFile(file, "no compound file");
   EXPECT_EQ(Guarded(load), E_FAIL);
 }
 

@@ -23,9 +23,9 @@ TEST(ValidationProgram, IsOfferedWhereTheDataHasErrorTablesOrATopology) {
   Insert(rules.Open("notes"), {});
   Insert(fabric.Open("lots"), {{"shape", Box(0, 0, 5, 5)}});
   const path configuration = plain.Folder() / "host.json";
-  Must(WriteWholeFile(configuration, Format(R"({"services": [{"name": "fabric", "map": "%s"},
+  WriteWholeFile(configuration, Format(R"({"services": [{"name": "fabric", "map": "%s"},
     {"name": "plain", "map": "%s"}, {"name": "rules", "map": "%s"}]})",
-                                            fabric.Path(), plain.Path(), rules.Path())));
+                                       fabric.Path(), plain.Path(), rules.Path()));
   const RunningProgram program({configuration});
   EXPECT_EQ(program.Service("plain", kValidationServer.type).Get("/").status, 404);
   EXPECT_EQ(program.Service("rules", kValidationServer.type).Get("/").At("name"), "Validation Server");

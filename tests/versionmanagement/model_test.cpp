@@ -140,9 +140,8 @@ class VersionModel : public ::testing::TestWithParam<int> {
     for (const User& user : m_users) {
       accounts.push_back(Format(R"({"user": "%s", "tokenSha256": "%s"})", user.name, Sha256Hex(user.name)));
     }
-    Must(WriteWholeFile(
-        m_configuration,
-        Format(R"({"workers": 2, "accounts": [%s], "services": [{"map": "test.gpkg"}]})", Join(accounts, ","))));
+    WriteWholeFile(m_configuration, Format(R"({"workers": 2, "accounts": [%s], "services": [{"map": "test.gpkg"}]})",
+                                           Join(accounts, ",")));
     Start();
     for (int i = 0; i < 10; ++i) AddRow(Default());
     for (User& user : std::span(m_users).subspan(1)) {

@@ -21,10 +21,10 @@ TEST(VersionProgram, IsOfferedWhereTheDataHasBranchesUnlessAConfigurationNamesOt
   branches.Create(Class("wells").Points().History(Registration::BranchVersioned));
   archive.Create(Class("wells").Points().History(Registration::ArchivingOnly));
   const path configuration = branches.Folder() / "host.json";
-  Must(WriteWholeFile(configuration,
-                      Format(R"({"services": [{"name": "plain", "map": "%1"}, {"name": "archive", "map": "%2"},
+  WriteWholeFile(configuration,
+                 Format(R"({"services": [{"name": "plain", "map": "%1"}, {"name": "archive", "map": "%2"},
       {"name": "named", "map": "%1", "extensions": {"Orvane": {}}}]})",
-                             branches.Path(), archive.Path())));
+                        branches.Path(), archive.Path()));
   const RunningProgram program({configuration});
   EXPECT_EQ(program.Service("plain", kType).Get("/").status, 200);
   for (const char* name : {"archive", "named"}) EXPECT_EQ(program.Service(name, kType).Get("/").status, 404) << name;
@@ -70,9 +70,9 @@ TEST(VersionProgram, GivesAVersionOnlyToAUserWhoHasAnAccount) {
   TestGeodatabase data;
   data.Create(Class("wells").History(Registration::BranchVersioned));
   const path configuration = data.Folder() / "host.json";
-  Must(WriteWholeFile(configuration, Format(R"({"accounts": [{"user": "ann", "tokenSha256": "%s"},
+  WriteWholeFile(configuration, Format(R"({"accounts": [{"user": "ann", "tokenSha256": "%s"},
       {"user": "bob", "tokenSha256": "%s"}], "services": [{"map": "test.gpkg"}]})",
-                                            Sha256Hex("ann"), Sha256Hex("bob"))));
+                                       Sha256Hex("ann"), Sha256Hex("bob")));
   const RunningProgram program({configuration});
   HttpClient server = program.Service("test", kType);
   const HttpResult made = server.Post("/create", {{"token", "ann"}, {"versionName", "plan"}});

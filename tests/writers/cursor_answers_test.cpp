@@ -204,8 +204,7 @@ TEST_F(CursorAnswers, ALongAnswerFlowsIntoItsStreamWhileItIsWritten) {
   db.Sql(
       "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000) "
       "INSERT INTO notes (text, global_id) SELECT 'A note', printf('{%08X-0000-4000-8000-000000000000}', i) FROM n");
-  ComPtr<IMemoryStream> stream;
-  Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   JSONWriter writer(stream);
   writer.StartObject();
   JSONSerializerZRN(writer, Layer(1), {.resultLimit = -1}).WriteInnerJSONFromCursor(Search(1), filter);

@@ -121,8 +121,7 @@ TEST_F(ObjectAnswers, EditedRowsAreProjectedAndShowOnlyPublishedFields) {
 
 // The AMF writer's Finish refuses a document whose objects and arrays do not hold what they announce.
 TEST_F(ObjectAnswers, AmfDefinesEachClassOnceAndLeavesOutBlobsAndEmptyGroups) {
-  ComPtr<IMemoryStream> stream;
-  Must(CreateMemoryStream(stream.Out()));
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   AMFWriter amf(stream);
   AMFSerializerZRN serializer(amf, Layer(), {});
   amf.StartArray(5);

@@ -119,8 +119,7 @@ Route FullRoute() {
 }
 
 ComPtr<IMemoryStream> StreamOf(std::string_view bytes, int32_t version = kCurrentDocumentVersion) {
-  ComPtr<IMemoryStream> stream;
-  test::Must(CreateMemoryStream(String(bytes), stream.Out()));
+  ComPtr<IMemoryStream> stream = CreateMemoryStream(String(bytes));
   test::Must(stream->PutDocumentVersion(version));
   return stream;
 }

@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/csv.h"
 #include "geodatabase/csv/csv_records.h"
 #include "sql/conversions.h"
@@ -38,50 +37,42 @@ struct Survey {
 
 }  // namespace
 
-CsvReader::CsvReader() = default;
-CsvReader::~CsvReader() = default;
-
-HRESULT CsvReader::Open(const path& file) {
-  m_file = file;
-  RETURN_IF_FAILED(SurveyColumns());
+CsvReader::CsvReader(const path& file) : m_file(file) {
+  SurveyColumns();
   m_cells.resize(m_fields.Count());
   m_memory.resize(m_fields.Count());
-  return Rewind();
+  Rewind();
 }
 
-HRESULT CsvReader::SurveyColumns() {
-  CsvRecords records;
-  RETURN_IF_FAILED(records.Open(m_file));
-  HRESULT read = records.Next();
-  RETURN_IF_FAILED(read);
-  if (read == S_FALSE) return Refuse(E_FAIL, Format("'%s' has no header line.", m_file.filename().native()));
+CsvReader::~CsvReader() = default;
+
+void CsvReader::SurveyColumns() {
+  CsvRecords records(m_file);
+  if (!records.Next()) Fail(E_FAIL, Format("'%s' has no header line.", m_file.filename().native()));
   for (const CsvRecords::Value& name : records.Values()) {
     const std::string_view trimmed = Trim(name.text);
     m_fields.Add({.name = trimmed.empty() ? Format("Field%d", m_fields.Count() + 1) : String(trimmed)});
   }
 
   std::vector<Survey> columns(m_fields.Count());
-  while ((read = records.Next()) == S_OK) {
+  while (records.Next()) {
     for (size_t i = 0; i < columns.size(); ++i) columns[i].Add(records.Values()[i].text);
   }
   for (int i = 0; i < m_fields.Count(); ++i) m_fields[i].type = columns[i].Type();
-  return read;
 }
 
-HRESULT CsvReader::Rewind() {
-  m_records = std::make_unique<CsvRecords>();
-  RETURN_IF_FAILED(m_records->Open(m_file));
-  RETURN_IF_FAILED(m_records->Next());
-  return m_records->Values().size() == m_cells.size() ? S_OK : m_records->RefuseRecord("the columns have changed");
+void CsvReader::Rewind() {
+  m_records = std::make_unique<CsvRecords>(m_file);
+  m_records->Next();
+  if (m_records->Values().size() != m_cells.size()) m_records->RefuseRecord("the columns have changed");
 }
 
-HRESULT CsvReader::Next(const Cell** row) {
-  if (const HRESULT read = m_records->Next(); read != S_OK) return read;
+const Cell* CsvReader::Next() {
+  if (!m_records->Next()) return nullptr;
   for (int i = 0; i < m_fields.Count(); ++i) {
-    if (!ReadCell(i)) return m_records->RefuseRecord(Format("'%s' is of another type", m_fields[i].name));
+    if (!ReadCell(i)) m_records->RefuseRecord(Format("'%s' is of another type", m_fields[i].name));
   }
-  *row = m_cells.data();
-  return S_OK;
+  return m_cells.data();
 }
 
 // Only quotes tell an empty text from null.

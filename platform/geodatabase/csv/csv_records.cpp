@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -26,47 +25,49 @@ std::string_view Unquote(char** next, const char* end) {
 
 }  // namespace
 
-HRESULT CsvRecords::Open(const path& file) {
-  m_fileName = file.filename();
-  RETURN_IF_FAILED(OpenFile(file.native(), m_stream.Out()));
-  RETURN_IF_FAILED(ReadMore());
+CsvRecords::CsvRecords(const path& file) : m_fileName(file.filename()), m_stream(OpenFile(file.native())) {
+  ReadMore();
   if (m_buffer.starts_with(kByteOrderMark)) m_start = kByteOrderMark.size();
-  return S_OK;
 }
 
-HRESULT CsvRecords::Next() {
+bool CsvRecords::Next() {
   size_t begin = 0, end = 0;
   while (begin == end) {
     m_line = m_nextLine;
-    if (const HRESULT found = FindRecord(&end); found != S_OK) return found;
+    const std::optional<size_t> found = FindRecord();
+    if (!found) return false;
+    end = *found;
     begin = m_start;
     m_start = std::min(end + 1, m_buffer.size());
   }
-  if (!IsUtf8(std::string_view(m_buffer).substr(begin, end - begin))) return RefuseRecord("it is not UTF-8");
-  RETURN_IF_FAILED(SplitRecord(m_buffer.data() + begin, m_buffer.data() + end));
+  if (!IsUtf8(std::string_view(m_buffer).substr(begin, end - begin))) RefuseRecord("it is not UTF-8");
+  SplitRecord(m_buffer.data() + begin, m_buffer.data() + end);
   if (m_columnCount == 0) m_columnCount = m_values.size();
-  if (m_values.size() == m_columnCount) return S_OK;
-  return RefuseRecord(Format("it has %d values, the header %d", m_values.size(), m_columnCount));
+  if (m_values.size() != m_columnCount) {
+    RefuseRecord(Format("it has %d values, the header %d", m_values.size(), m_columnCount));
+  }
+  return true;
 }
 
-HRESULT CsvRecords::RefuseRecord(std::string_view reason) const {
-  return Refuse(E_FAIL, Format("Line %d of '%s' cannot be read: %s.", m_line, m_fileName, reason));
+void CsvRecords::RefuseRecord(std::string_view reason) const {
+  Fail(E_FAIL, Format("Line %d of '%s' cannot be read: %s.", m_line, m_fileName, reason));
 }
 
-// Drops what is read. S_FALSE when the file has no more.
-HRESULT CsvRecords::ReadMore() {
+// Drops what is read. False when the file has no more.
+bool CsvRecords::ReadMore() {
   m_buffer.erase(0, std::exchange(m_start, 0));
   const size_t kept = m_buffer.size();
-  if (kept > kLongestRecord) return RefuseRecord("it is too long, or a quote is not closed");
+  if (kept > kLongestRecord) RefuseRecord("it is too long, or a quote is not closed");
   m_buffer.resize(kept + kBlockSize);
   uint32_t read = 0;
-  RETURN_IF_FAILED(m_stream->Read(m_buffer.data() + kept, kBlockSize, &read));
+  ThrowIfFailed(m_stream->Read(m_buffer.data() + kept, kBlockSize, &read));
   m_buffer.resize(kept + read);
-  return read > 0 ? S_OK : S_FALSE;
+  return read > 0;
 }
 
-// Brings the record at `m_start` whole into the buffer. A quote counts only where a value begins: 5" is a size.
-HRESULT CsvRecords::FindRecord(size_t* end) {
+// Brings the record at `m_start` whole into the buffer, and tells where it ends there. A quote counts only where a
+// value begins: 5" is a size.
+std::optional<size_t> CsvRecords::FindRecord() {
   bool inQuotes = false, quoteOpens = true;
   for (size_t length = 0;;) {
     const char* const record = m_buffer.data() + m_start;
@@ -76,25 +77,21 @@ HRESULT CsvRecords::FindRecord(size_t* end) {
       if (inQuotes) {
         inQuotes = letter != '"';
       } else if (letter == '\n' || letter == '\r') {
-        *end = m_start + length;
-        return S_OK;
+        return m_start + length;
       } else if (letter == '"' && quoteOpens) {
         inQuotes = true;
       } else {
         quoteOpens = letter == ',';
       }
     }
-    const HRESULT read = ReadMore();
-    RETURN_IF_FAILED(read);
-    if (read == S_OK) continue;
-    if (inQuotes) return RefuseRecord("a quote is not closed");
-    *end = length;
-    return length > 0 ? S_OK : S_FALSE;
+    if (ReadMore()) continue;
+    if (inQuotes) RefuseRecord("a quote is not closed");
+    return length > 0 ? std::optional(length) : std::nullopt;
   }
 }
 
 // FindRecord has seen to it that every quoted value is closed.
-HRESULT CsvRecords::SplitRecord(char* next, char* end) {
+void CsvRecords::SplitRecord(char* next, char* end) {
   m_values.clear();
   for (;; ++next) {
     if (next != end && *next == '"') {
@@ -103,9 +100,9 @@ HRESULT CsvRecords::SplitRecord(char* next, char* end) {
       char* const text = std::exchange(next, std::find(next, end, ','));
       m_values.push_back({{text, next}});
     }
-    if (next == end) return S_OK;
-    if (m_values.size() == kMostColumns) return RefuseRecord("it has too many values");
-    if (*next != ',') return RefuseRecord("a value goes on behind its closing quote");
+    if (next == end) return;
+    if (m_values.size() == kMostColumns) RefuseRecord("it has too many values");
+    if (*next != ',') RefuseRecord("a value goes on behind its closing quote");
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -16,22 +17,22 @@ class CsvRecords {
     bool quoted = false;
   };
 
-  HRESULT Open(const path& file);
-  // S_FALSE at the end; empty lines are passed over. E_FAIL, with the line in words, for a record that is cut off, is
-  // no UTF-8, or has another number of values than the header.
-  HRESULT Next();
+  explicit CsvRecords(const path& file);
+  // False at the end; empty lines are passed over. E_FAIL, with the line in words, for a record that is cut off, is no
+  // UTF-8, or has another number of values than the header.
+  bool Next();
   // Good until the next call.
   const std::vector<Value>& Values() const { return m_values; }
 
-  HRESULT RefuseRecord(std::string_view reason) const;
+  [[noreturn]] void RefuseRecord(std::string_view reason) const;
 
  private:
-  HRESULT ReadMore();
-  HRESULT FindRecord(size_t* end);
-  HRESULT SplitRecord(char* next, char* end);
+  bool ReadMore();
+  std::optional<size_t> FindRecord();
+  void SplitRecord(char* next, char* end);
 
-  ComPtr<IStream> m_stream;
-  String m_fileName;
+  const String m_fileName;
+  const ComPtr<IStream> m_stream;
   String m_buffer;
   size_t m_start = 0;  // of what is not yet read in the buffer
   int64_t m_line = 0, m_nextLine = 1;

@@ -42,7 +42,7 @@ CsvWriter::CsvWriter(const path& file, const Fields& fields, CsvDates dates) : m
     AppendText(field.name, &m_lines);
   }
   m_lines += kLineEnd;
-  ThrowIfFailed(CreateFile(file.native(), m_stream.Out()));
+  m_stream = CreateFile(file.native());
 }
 
 void CsvWriter::Write(const Cell* row) {

@@ -106,8 +106,7 @@ String Objects3D::GetAssetFile(std::string_view hash, std::string_view folder) c
   std::error_code missing;
   std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now(), missing);
   if (!missing) return file;
-  ComPtr<IStream> copy;
-  ThrowIfFailed(CreateFile(file, copy.Out()));
+  const ComPtr<IStream> copy = CreateFile(file);
   CopyBlob(m_assets, *id, copy);
   ThrowIfFailed(copy->Commit());
   return file;

@@ -81,29 +81,25 @@ class Conversion {
   }
 
   void RunConverter(std::span<const String> command) {
-    Process converter;
-    ThrowIfFailed(StartProcess(command, &converter));
+    Process converter = StartProcess(command);
     const int64_t end = MonotonicMilliseconds() + kMostSeconds * 1000;
-    int32_t exitCode = 0;
-    HRESULT ended;
-    while ((ended = converter.Wait(kPollMilliseconds, &exitCode)) == S_FALSE) {
+    std::optional<int32_t> exitCode;
+    while (!(exitCode = converter.Wait(kPollMilliseconds))) {
       if (!IsPastDeadline() && MonotonicMilliseconds() < end) continue;
-      ThrowIfFailed(converter.Signal(SIGKILL));
-      ThrowIfFailed(converter.Wait(-1));
+      converter.Signal(SIGKILL);
+      converter.Wait(-1);
       ThrowIfFailed(CheckDeadline());
       Blame("The model takes too long to convert.");
     }
-    ThrowIfFailed(ended);
-    if (exitCode > kSignalledExit) {
-      Blame(Format("The model has ended its converter with signal %d.", exitCode - kSignalledExit));
+    if (*exitCode > kSignalledExit) {
+      Blame(Format("The model has ended its converter with signal %d.", *exitCode - kSignalledExit));
     }
-    if (exitCode != 0) Fail(E_UNEXPECTED, Format("kelvo-models has ended with code %d.", exitCode));
+    if (*exitCode != 0) Fail(E_UNEXPECTED, Format("kelvo-models has ended with code %d.", *exitCode));
   }
 
   // The model may have taken the converter over, so the answer is trusted no more than the model.
   void ReadAnswer() {
-    String answer;
-    ThrowIfFailed(ReadWholeFile(m_answer, &answer));
+    const String answer = ReadWholeFile(m_answer);
     const std::vector<BundleEntry> entries = ReadEntries(answer).value_or(std::vector<BundleEntry>());
     if (!entries.empty() && entries.back().name == kErrorEntry) Blame(entries.back().bytes);
     double box[2][3];

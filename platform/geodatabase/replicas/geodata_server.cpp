@@ -294,12 +294,11 @@ HRESULT GeoDataServer::LocalFile(const GeoData& data, std::string_view extension
     path local;
     if (data.transport == GeoDataTransport::Embedded) {
       NewFile written(m_outputFolder, extension);
-      ThrowIfFailed(WriteWholeFile(written.Path(), data.bytes));
+      WriteWholeFile(written.Path(), data.bytes);
       written.Keep();
       local = written.Path();
     } else if (data.address.starts_with(m_outputUrl)) {
-      ThrowIfFailed(
-          ResolveInside(m_outputFolder, PercentDecode(data.address.substr(m_outputUrl.size()), false), &local));
+      local = ResolveInside(m_outputFolder, PercentDecode(data.address.substr(m_outputUrl.size()), false));
     } else {
       Fail(E_ACCESSDENIED, "The address lies outside of the output folder.");
     }

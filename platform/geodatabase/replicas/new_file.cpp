@@ -17,7 +17,7 @@ String RandomDigits() {
 
 NewFile::NewFile(path place) : m_place(std::move(place)) {
   if (exists(m_place)) Fail(E_FAIL, Format("The file %s exists already.", m_place.filename().native()));
-  if (m_place.has_parent_path()) ThrowIfFailed(CreateFolder(m_place.parent_path()));
+  if (m_place.has_parent_path()) CreateFolder(m_place.parent_path());
 }
 
 NewFile::NewFile(const path& folder, std::string_view extension)
@@ -30,8 +30,8 @@ NewFile::~NewFile() {
 
 void NewFile::Compress() {
   path archive = path(m_place).replace_extension(".zip");
-  ThrowIfFailed(Zip(archive, {&m_place, 1}));
-  ThrowIfFailed(RemoveTree(std::exchange(m_place, std::move(archive))));
+  Zip(archive, {&m_place, 1});
+  RemoveTree(std::exchange(m_place, std::move(archive)));
 }
 
 }  // namespace kelvo::replicas

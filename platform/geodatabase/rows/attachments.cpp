@@ -90,18 +90,14 @@ void PutData(IRow* row, std::string_view data) {
 constexpr uint64_t kLargeFile = 1 << 20;
 
 void StoreFromFile(ITable* files, IRow* row, std::string_view path) {
-  uint64_t size = 0;
-  ThrowIfFailed(FileSize(path, &size));
+  const uint64_t size = FileSize(path);
   if (size > INT32_MAX) Fail(E_INVALIDARG, "The attachment is too large.");
   if (size < kLargeFile) {
-    String data;
-    ThrowIfFailed(ReadWholeFile(path, &data));
-    PutData(row, data);
+    PutData(row, ReadWholeFile(path));
     return ThrowIfFailed(row->Store());
   }
   Table& table = *Table::From(files);
-  ComPtr<IStream> stream;
-  ThrowIfFailed(OpenFile(path, stream.Out()));
+  const ComPtr<IStream> stream = OpenFile(path);
   AtomicChange change(table.GetStore());
   ThrowIfFailed(change.Start());
   Put(row, AttachmentRole::Size, static_cast<int32_t>(size));
@@ -147,8 +143,7 @@ void PutDescription(IJSONObject* json, IRow* row) {
 }
 
 void SaveBytes(std::string_view path, std::string_view bytes) {
-  ComPtr<IStream> stream;
-  ThrowIfFailed(CreateFile(path, stream.Out()));
+  const ComPtr<IStream> stream = CreateFile(path);
   ThrowIfFailed(WriteBytes(stream, bytes));
   ThrowIfFailed(stream->Commit());
 }
@@ -216,9 +211,9 @@ class Attachments final : public Object<IAttachments> {
       const std::optional<String> encoded = Member<String>(file, "data");
       if (!encoded && insert) Fail(E_INVALIDARG, "The attachment has no data.");
       if (!encoded) return;
-      String data;
-      ThrowIfFailed(DecodeBase64(*encoded, &data));
-      PutData(row, data);
+      const std::optional<String> data = DecodeBase64(*encoded);
+      if (!data) Fail(E_INVALIDARG);
+      PutData(row, *data);
     });
   }
 

@@ -25,6 +25,12 @@ using namespace schema;
 // Keeps the ids of unregistered classes clear of those that the catalogue gives.
 constexpr int32_t kUnregisteredIdBase = 200000;
 
+Guid StoredGuid(std::string_view text) {
+  const std::optional<Guid> id = GuidOf(text);
+  if (!id) Fail(E_INVALIDARG);
+  return *id;
+}
+
 // All statements of its lifetime see one state of the file.
 class ReadTransaction {
  public:
@@ -114,7 +120,7 @@ class CatalogueReader {
       m_catalogue.format = static_cast<int32_t>(row.Integer(0));
       m_catalogue.version = row.Integer(2);
       m_catalogue.timeZone = row.Text(3);
-      ThrowIfFailed(ParseGuid(row.Text(1), &m_catalogue.guid));
+      m_catalogue.guid = StoredGuid(row.Text(1));
     }
   }
 
@@ -152,7 +158,7 @@ class CatalogueReader {
       Draft draft;
       DatasetEntry& entry = draft.entry;
       entry.id = static_cast<int32_t>(row.Integer(0));
-      ThrowIfFailed(ParseGuid(row.Text(1), &entry.guid));
+      entry.guid = StoredGuid(row.Text(1));
       entry.name = row.Text(2);
       entry.tableName = row.Text(3);
       entry.type = static_cast<DatasetType>(row.Integer(4));

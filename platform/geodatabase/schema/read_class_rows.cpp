@@ -7,10 +7,7 @@
 namespace kelvo::schema {
 namespace {
 
-Guid GuidAt(const SqliteStatement& row, int column) {
-  Guid guid;
-  return !row.Text(column).empty() && Succeeded(ParseGuid(row.Text(column), &guid)) ? guid : kNullGuid;
-}
+Guid GuidAt(const SqliteStatement& row, int column) { return GuidOf(row.Text(column)).value_or(kNullGuid); }
 
 int32_t IntegerAt(const SqliteStatement& row, int column) { return static_cast<int32_t>(row.Integer(column)); }
 

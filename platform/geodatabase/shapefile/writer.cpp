@@ -106,7 +106,7 @@ class ShapefileWriter::Files {
     for (const auto& [position, name, type, width, decimals] : m_columns) {
       if (DBFAddNativeFieldType(m_table.get(), name.c_str(), type, width, decimals) < 0) FailToWrite();
     }
-    ThrowIfFailed(WriteWholeFile(With(".cpg"), "UTF-8"));
+    WriteWholeFile(With(".cpg"), "UTF-8");
   }
 
   void CreateShapes(const Fields& fields, ISpatialReference* reference) {
@@ -120,7 +120,7 @@ class ShapefileWriter::Files {
     SAHooks hooks = Hooks();
     m_shapes.reset(SHPCreateLL(With(".shp").c_str(), m_kind, &hooks));
     if (!m_shapes) FailToWrite();
-    if (IsUsable(reference)) ThrowIfFailed(WriteWholeFile(With(".prj"), Wkt1Definition(reference)));
+    if (IsUsable(reference)) WriteWholeFile(With(".prj"), Wkt1Definition(reference));
   }
 
   void WriteShape(std::string_view stored) {

@@ -51,9 +51,8 @@ HRESULT RefuseViewsInCatalogue(SqliteConnection& connection) {
 }  // namespace
 
 HRESULT Confine(SqliteConnection& connection, const String& file, int64_t* stepsLeft) {
-  uint64_t size = 0;
   RETURN_IF_FAILED(RefuseLogs(file));
-  RETURN_IF_FAILED(FileSize(file, &size));
+  const uint64_t size = FileSize(file);
   *stepsLeft = kStepsAlways + kStepsPerByte * static_cast<int64_t>(size);
 
   sqlite3* const handle = connection.Handle();

@@ -39,7 +39,7 @@ HRESULT FindFile(StoreOptions* options) {
   std::error_code error;
   if (options->factory == kFolderGeodatabaseFactory) {
     files.clear();
-    if (std::filesystem::is_directory(options->path, error)) RETURN_IF_FAILED(ListFolder(options->path, &files));
+    if (std::filesystem::is_directory(options->path, error)) files = ListFolder(options->path);
     std::erase_if(files, [](const path& file) { return !EndsWithNoCase(file.native(), kFileExtension); });
   }
   if (files.size() != 1 || !std::filesystem::is_regular_file(files[0], error)) {
@@ -65,7 +65,7 @@ HRESULT Open(const Guid& factory, std::string_view place, StoreOptions options, 
 // Whoever makes the file or the folder first has it.
 HRESULT ClaimPlace(StoreOptions* options) {
   const path place = options->path;
-  RETURN_IF_FAILED(CreateFolder(place.parent_path()));
+  CreateFolder(place.parent_path());
   const auto refuse = [&](int reason) {
     return Refuse(E_DATABASE, Format("'%s' cannot be created: %s.", place.filename().native(), std::strerror(reason)));
   };

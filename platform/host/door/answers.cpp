@@ -54,16 +54,14 @@ void ReadProperty(const String& name, const Variant& value, HttpAnswer& answer) 
 
 void OpenNamedFile(const RestResponse& response, const path& outputFolder, HttpAnswer& answer) {
   ComPtr<IJSONObject> json;
-  path file;
-  if (outputFolder.empty() || Failed(ParseJSON(response.body.Bytes(), json.Out())) ||
-      Failed(ResolveInside(outputFolder, Member<String>(json, "outputPath").value_or(""), &file)) ||
-      !std::filesystem::is_regular_file(file)) {
-    Fail(E_FAIL, "The file of the answer is not in the output folder.");
-  }
-  ThrowIfFailed(OpenFile(file.string(), answer.file.Out()));
+  const bool isNamed = !outputFolder.empty() && Succeeded(ParseJSON(response.body.Bytes(), json.Out()));
+  const path file =
+      isNamed ? FindInside(outputFolder, Member<String>(json, "outputPath").value_or("")).value_or("") : "";
+  if (!std::filesystem::is_regular_file(file)) Fail(E_FAIL, "The file of the answer is not in the output folder.");
+  answer.file = OpenFile(file.string());
   ThrowIfFailed(answer.file->GetSize(&answer.fileSize));
   // One that was written for this answer alone lasts as long as it is open.
-  if (Member<bool>(response.properties, "removeFile") == true) ThrowIfFailed(RemoveTree(file));
+  if (Member<bool>(response.properties, "removeFile") == true) RemoveTree(file);
   answer.bytes = Variant();
   answer.contentType = Member<String>(json, c_contentType).value_or(ContentTypeOf(file.extension().string()));
   SetHeader(answer, kDisposition,

@@ -195,9 +195,7 @@ ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
   entry->Put(kClientFileName, PathOf(part.fileName).filename().string());
   entry->Put(c_contentType, part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
                                                      : String(part.contentType));
-  ComPtr<IStream> file;
-  ThrowIfFailed(CreateFile(stored, file.Out()));
-  return file;
+  return CreateFile(stored);
 }
 
 void RequestInput::AddField(std::string_view name, String value) {

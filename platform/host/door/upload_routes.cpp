@@ -30,8 +30,7 @@ void Upload(UploadCall& call) {
   const auto stored = Member<String>(file, kUploadedFilePath);
   if (!stored) Fail(E_PARAMETER_MISSING, "An upload is a multipart form with the file in the field 'file'.");
   // The file is moved, so a forged path would take it from its owner.
-  path arrived;
-  ThrowIfFailed(ResolveInside(UploadFolder(), *stored, &arrived));
+  const path arrived = ResolveInside(UploadFolder(), *stored);
   const UploadItem item = StoreUpload(arrived.native(), Member<String>(file, kClientFileName).value_or(""));
   AnswerBytes(call.response, R"({"success":true,"item":)" + item.info + "}");
 }

@@ -149,13 +149,10 @@ void Visit::CallSoap(Path path) {
 void Visit::SendOutput(Path path) {
   TakeService(path, false);
   Admit();
-  kelvo::path file;
+  const auto file = FindInside(m_host.OutputFolder(m_service->name), Join(path, "/"));
   std::error_code ignored;
-  if (Failed(ResolveInside(m_host.OutputFolder(m_service->name), Join(path, "/"), &file)) ||
-      !std::filesystem::is_regular_file(file, ignored)) {
-    RefuseUnknown();
-  }
-  AnswerWithFile(m_response, file);
+  if (!file || !std::filesystem::is_regular_file(*file, ignored)) RefuseUnknown();
+  AnswerWithFile(m_response, *file);
 }
 
 // A name has one element or two; at least one more follows it.

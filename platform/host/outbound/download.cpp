@@ -47,8 +47,7 @@ void Download(std::string_view url, const DownloadRules& rules, IStream* target)
 void DownloadUrl(std::string_view url, std::string_view path, const CallerIdentity& caller) {
   static const HostConfiguration kWithoutHost;
   const HostConfiguration& host = RequestScope::Host() ? *RequestScope::Host() : kWithoutHost;
-  ComPtr<IStream> file;
-  ThrowIfFailed(CreateFile(path, file.Out()));
+  const ComPtr<IStream> file = CreateFile(path);
   Download(url, {host.downloadHosts, caller, host.maxUploadSize}, file);
   ThrowIfFailed(file->Commit());
 }

@@ -22,9 +22,8 @@ void FetchItem(std::string_view id, std::string_view suffix, IStream* target) {
 }  // namespace
 
 ComPtr<IJSONObject> GetPortalItem(std::string_view id) {
-  ComPtr<IMemoryStream> text;
   ComPtr<IJSONObject> item;
-  ThrowIfFailed(CreateMemoryStream(text.Out()));
+  const ComPtr<IMemoryStream> text = CreateMemoryStream();
   FetchItem(id, "?f=json", text);
   ThrowIfFailed(ParseJSON(text->Bytes(), item.Out()));
   if (item->Kind(c_name) != JSONKind::text) Fail(E_FAIL, "The portal knows no such item.");
@@ -32,8 +31,7 @@ ComPtr<IJSONObject> GetPortalItem(std::string_view id) {
 }
 
 void DownloadPortalItem(std::string_view id, std::string_view path) {
-  ComPtr<IStream> file;
-  ThrowIfFailed(CreateFile(path, file.Out()));
+  const ComPtr<IStream> file = CreateFile(path);
   FetchItem(id, "/data", file);
   ThrowIfFailed(file->Commit());
 }

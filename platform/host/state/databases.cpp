@@ -62,7 +62,7 @@ struct OpenDatabase {
 // SQLite does not wait for others when it changes the journal mode, hence the lock.
 void MakeTables(const path& file, std::span<const char* const> steps, SqliteConnection& connection) {
   NamedLock lock;
-  ThrowIfFailed(lock.Take("create:" + file.string(), -1));
+  lock.Take("create:" + file.string(), -1);
   auto version = static_cast<size_t>(QueryNumber(connection, "PRAGMA user_version"));
   if (version == 0) {
     // Stored requests hold their callers' tokens.
@@ -79,7 +79,7 @@ SqliteConnection& Open(const path& file, std::span<const char* const> tables, Op
   // Somebody may have deleted the folder, and a connection to a file without a name reaches nobody.
   if (!open.connection || open.file != file || open.identity != IdentityOf(file)) {
     SqliteConnection connection;
-    ThrowIfFailed(CreateFolder(file.parent_path()));
+    CreateFolder(file.parent_path());
     ThrowIfFailed(connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds));
     MakeTables(file, tables, connection);
     ThrowIfFailed(connection.Execute("PRAGMA synchronous = NORMAL"));

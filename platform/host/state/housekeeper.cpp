@@ -36,9 +36,8 @@ bool IsResultOfJob(SqliteConnection* database, const path& file) {
 
 // Folders stay as far as services may be named after them.
 void SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConnection* database) {
-  std::vector<path> entries;
   if (!std::filesystem::is_directory(folder)) return;
-  ThrowIfFailed(ListFolder(folder, &entries));
+  const std::vector<path> entries = ListFolder(folder);
   for (const path& entry : entries) {
     const bool isOld = IsOlder(entry, limit) && !IsResultOfJob(database, entry);
     if (std::filesystem::is_directory(std::filesystem::symlink_status(entry))) {
@@ -46,7 +45,7 @@ void SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConnect
       SweepFolder(entry, keptLevels - 1, limit, database);
       if (keptLevels > 0 || !std::filesystem::is_empty(entry)) continue;
     }
-    if (isOld) ThrowIfFailed(RemoveTree(entry));
+    if (isOld) RemoveTree(entry);
   }
 }
 

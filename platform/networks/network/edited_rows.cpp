@@ -34,7 +34,9 @@ void Read(IPropertySet* row, Column column, int32_t* number) {
 void Read(IPropertySet* row, Column column, Guid* id) {
   const Variant* value = row->Find(column);
   if (!value || value->IsNothing() || (value->IsText() && value->Text().empty())) return;
-  if (Failed(ParseGuid(value->Text(), id))) RejectValue(column, "a GUID");
+  const std::optional<Guid> given = GuidOf(value->Text());
+  if (!given) RejectValue(column, "a GUID");
+  *id = *given;
 }
 
 void ReadFeature(IPropertySet* row, Column sourceColumn, int32_t* sourceId, Column featureColumn, Guid* feature) {

@@ -81,7 +81,7 @@ std::optional<Variant> ParseSchemaText(std::string_view text, VARTYPE type) {
       if (Date date = 0; ParseIso(text, IsoParts::dateTime, &date)) return Variant::FromDate(date);
       return std::nullopt;
     case kBytesType:
-      if (String bytes; Succeeded(DecodeBase64(text, &bytes))) return Variant::FromBytes(std::move(bytes));
+      if (std::optional<String> bytes = DecodeBase64(text)) return Variant::FromBytes(std::move(*bytes));
       return std::nullopt;
     default:
       const std::optional<int64_t> integer = ParseInteger(text);

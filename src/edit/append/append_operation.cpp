@@ -44,10 +44,12 @@ bool HasUniqueIndex(const GraphicFeatureLayer& layer, std::string_view field) {
 // Of a file, or of the files in a folder.
 uint64_t SizeOf(const path& source) {
   std::vector<path> files = {source};
-  if (std::filesystem::is_directory(source) && Failed(ListFolder(source, &files))) return 0;
+  if (std::filesystem::is_directory(source)) files = ListFolder(source);
   uint64_t total = 0;
   for (const path& file : files) {
-    if (uint64_t size = 0; Succeeded(FileSize(file, &size))) total += size;
+    std::error_code noFile;
+    const uint64_t size = std::filesystem::file_size(file, noFile);
+    if (!noFile) total += size;
   }
   return total;
 }

@@ -90,8 +90,7 @@ class PBFAppender final : public Appender {
 }  // namespace
 
 AppenderPtr OpenPbfAppender(const AppendContext& context, const path& file) {
-  ComPtr<IStream> stream;
-  ThrowIfFailed(OpenFile(file.native(), stream.Out()));
+  const ComPtr<IStream> stream = OpenFile(file.native());
   return std::make_unique<PBFAppender>(context, stream);
 }
 

@@ -145,15 +145,12 @@ class CSVAppender final : public TableAppender {
 
   void Start() override {
     m_row = 0;
-    ThrowIfFailed(m_rows->Rewind());
+    m_rows->Rewind();
   }
 
   const Cell* Step(int64_t* id) override {
-    const Cell* cells = nullptr;
     *id = ++m_row;
-    const HRESULT read = m_rows->Next(&cells);
-    ThrowIfFailed(read);
-    return read == S_OK ? cells : nullptr;
+    return m_rows->Next();
   }
 
   // A text field gets "1.10" as it stands, also from a column that holds only numbers.
@@ -215,9 +212,7 @@ AppenderPtr OpenGeodatabaseAppender(const AppendContext& context, const path& ge
 }
 
 AppenderPtr OpenCsvAppender(const AppendContext& context, const path& file) {
-  auto rows = std::make_unique<CsvReader>();
-  ThrowIfFailed(rows->Open(file));
-  auto opened = std::make_unique<CSVAppender>(context, file, std::move(rows));
+  auto opened = std::make_unique<CSVAppender>(context, file, std::make_unique<CsvReader>(file));
   opened->FindCoordinates();
   return opened;
 }

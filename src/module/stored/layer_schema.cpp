@@ -30,8 +30,8 @@ class DomainCodec final : public Codec {
  private:
   static const DomainPtr& DomainAt(const void* value) { return *static_cast<const DomainPtr*>(value); }
   static ComPtr<IMemoryStream> Saved(const DomainPtr& domain) {
-    ComPtr<IMemoryStream> stream;
-    return Succeeded(CreateMemoryStream(stream.Out())) && Succeeded(SaveDomain(stream, domain)) ? stream : nullptr;
+    const ComPtr<IMemoryStream> stream = CreateMemoryStream();
+    return Succeeded(SaveDomain(stream, domain)) ? stream : nullptr;
   }
 };
 constexpr DomainCodec kDomainCodec;

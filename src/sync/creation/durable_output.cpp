@@ -122,7 +122,7 @@ void DurableOutput::Lock() {
   const GraphicOrvane& service = m_request.call.server;
   const ServerAndRestLogReporter& reporter = m_request.reporter;
   if (!IsCloudDeployment()) {
-    if (Failed(CreateFolder(PathOf(service.map.outputDirectory) / kDurableFolder))) {
+    if (Failed(Guarded([&] { CreateFolder(PathOf(service.map.outputDirectory) / kDurableFolder); }))) {
       Fail(reporter.RefuseWithCause(
           "Durable URL cannot be generated. Failed to create DurableUrl folder in output directory.", 500));
     }
@@ -133,12 +133,12 @@ void DurableOutput::Lock() {
   const String lock = service.data.workspace->GetPath() + GuidText(Name());
   m_generated = TellGeneration(service.data.workspace);
 
-  const HRESULT taken = m_lock.Take(lock, kLockMilliseconds);
-  if (Failed(taken)) {
+  bool isTaken = false;
+  if (Failed(GuardedOut(&isTaken, [&] { return m_lock.Take(lock, kLockMilliseconds); }))) {
     Fail(reporter.RefuseWithStatus(500, "Could not acquire lock for extract output file : '%s' for durable URL.",
                                    m_name));
   }
-  if (taken == S_FALSE) {
+  if (!isTaken) {
     Fail(reporter.RefuseWithStatus(
         500, "Extract output file : '%s' is locked for extraction by another process requesting for durable URL.",
         m_name));

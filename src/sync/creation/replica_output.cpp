@@ -39,7 +39,7 @@ path ReplicaOutput::FindFile(const GeoData& copy) const {
   const path file = local;
   if (!is_directory(file)) return file;
   path archive = path(local).replace_extension("zip");
-  ThrowIfFailed(Zip(archive, {&file, 1}));
+  Zip(archive, {&file, 1});
   return archive;
 }
 

@@ -175,8 +175,8 @@ constexpr std::pair<AttachmentRole, const char*> kAttachmentKeys[] = {{Attachmen
 std::optional<Msg> ReadAttachment(IAttachments* attachments, IJSONObject* element, Change kind, IRow* row) {
   std::optional<String> uploaded;
   if (const String id = Member<String>(element, "uploadId").value_or(""); !id.empty()) {
-    const auto read = [&] { ThrowIfFailed(ReadWholeFile(FetchUpload(id).localPath, &uploaded.emplace())); };
-    if (Failed(Guarded(read))) return Msg::AttachmentNotInUpload;
+    const HRESULT read = GuardedOut(&uploaded, [&] { return ReadWholeFile(FetchUpload(id).localPath); });
+    if (Failed(read)) return Msg::AttachmentNotInUpload;
   }
   if (kind == Change::Insert && !GuidOf(Member<String>(element, c_parentGlobalId).value_or(""))) {
     return Msg::ParentGlobalIdMissing;

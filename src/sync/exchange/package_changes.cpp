@@ -55,10 +55,9 @@ String FindSentFile(const GraphicOrvane& service, const ResultFiles& files, cons
 
 String Unpack(const String& file, const ResultFiles& files, const TempFolder& folder) {
   const path archive = files.NewFile("_opx_qv", "zip");
-  std::vector<path> entries;
-  ThrowIfFailed(CopyFileTo(file, archive));
+  CopyFileTo(file, archive);
   UnpackUploadedZip(archive, folder);
-  ThrowIfFailed(ListFolder(folder.Path(), &entries));
+  const std::vector<path> entries = ListFolder(folder.Path());
   if (entries.size() != 1) Fail(E_INVALIDARG, "The archive must hold one delta and nothing else.");
   return entries.front();
 }
@@ -88,7 +87,7 @@ GeoData ExportReplicaDataChanges(GraphicOrvane& service, std::optional<std::stri
   }
   if (isEmbedded) {
     data = {.transport = transport, .compressed = data.compressed};
-    ThrowIfFailed(ReadWholeFile(file, &data.bytes));
+    data.bytes = ReadWholeFile(file);
   } else {
     data.address = files.Deliver(file);
   }

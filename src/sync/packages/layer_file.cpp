@@ -35,21 +35,18 @@ const ObjectMapRegistration kRegistration(kClasses);
 
 void SaveLayerFile(const path& file, int32_t documentVersion, IMapLayer* layer) {
   CompoundFile document;
-  ComPtr<IStream> stream;
   document.Create(file);
-  ThrowIfFailed(document.CreateStream(kLayerStream, stream.Out()));
+  const ComPtr<IStream> stream = document.CreateStream(kLayerStream);
   ThrowIfFailed(stream->PutDocumentVersion(documentVersion));
   ThrowIfFailed(SaveObject(layer, stream, false));
-  ThrowIfFailed(document.Commit());
+  document.Commit();
 }
 
 ComPtr<IMapLayer> LoadLayerFile(const path& file) {
   CompoundFile document;
-  ComPtr<IStream> stream;
+  document.Open(file);
   ComPtr<IMapLayer> layer;
-  ThrowIfFailed(document.Open(file));
-  ThrowIfFailed(document.OpenStream(kLayerStream, stream.Out()));
-  if (stream) ThrowIfFailed(LoadObject(stream, layer.Out()));
+  if (const ComPtr<IStream> stream = document.OpenStream(kLayerStream)) ThrowIfFailed(LoadObject(stream, layer.Out()));
   if (!layer) Fail(E_FAIL, Format("%s holds no layer.", file.filename().native()));
   return layer;
 }

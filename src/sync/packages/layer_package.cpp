@@ -18,9 +18,8 @@ namespace {
 constexpr char kAssociationsFile[] = "LayerTableAssociations.dat";
 
 GFLayerTableDataMappings LoadAssociations(const path& packageFolder) {
-  ComPtr<IStream> stream;
   ComPtr<IValueObject<GFLayerTableDataMappings>> loaded;
-  ThrowIfFailed(OpenFile((packageFolder / kAssociationsFile).native(), stream.Out()));
+  const ComPtr<IStream> stream = OpenFile((packageFolder / kAssociationsFile).native());
   ThrowIfFailed(LoadObject(stream, loaded.Out()));
   if (!loaded) Fail(E_POINTER);
   return loaded->Value();
@@ -43,7 +42,7 @@ void WriteContent(IUnknown* source, IWorkspace* target, const std::map<String, S
   for (IMapLayer* layer : map->Layers()) byName[layer->Info().name] = layer;
 
   GFLayerTableDataMappings associations;
-  ThrowIfFailed(CreateFolder(folder / kPackageLayersFolder));
+  CreateFolder(folder / kPackageLayersFolder);
   for (const String& table : tables) {
     const auto shows = [&](IMapLayer* layer) {
       const String shown = layer->GetSourceName();
@@ -70,16 +69,15 @@ struct PackageContent : PackageDescription {
 
 // The packages of the service have everything inside one folder.
 path ContentFolder(const path& unpacked) {
-  std::vector<path> entries;
-  const bool isWrapped = Succeeded(ListFolder(unpacked, &entries)) && entries.size() == 1 && is_directory(entries[0]);
-  return isWrapped ? entries[0] : unpacked;
+  const std::vector<path> entries = ListFolder(unpacked);
+  return entries.size() == 1 && is_directory(entries[0]) ? entries[0] : unpacked;
 }
 
 PackageContent ExtractLayerPackage(const path& archive, const path& workFolder) {
   if (!EndsWithNoCase(archive.native(), ".zip")) Fail(E_FAIL);
   PackageContent package;
   package.archive = workFolder / archive.filename();
-  ThrowIfFailed(CopyFileTo(archive, package.archive));
+  CopyFileTo(archive, package.archive);
   const TempFolder unpacking(workFolder);
   UnpackUploadedZip(package.archive, unpacking);
   const path unpacked = CreateUniqueFilePath(workFolder.native(), "_opx_data_layers", "");
@@ -87,7 +85,7 @@ PackageContent ExtractLayerPackage(const path& archive, const path& workFolder) 
 
   const path folder = ContentFolder(unpacked);
   std::vector<path> files;
-  if (is_directory(folder / kPackageLayersFolder)) ThrowIfFailed(ListFolder(folder / kPackageLayersFolder, &files));
+  if (is_directory(folder / kPackageLayersFolder)) files = ListFolder(folder / kPackageLayersFolder);
   for (const path& file : files) package.layers.push_back(LoadLayerFile(file));
   package.dataFolder = is_directory(folder / kPackageDataFolder) ? folder / kPackageDataFolder : folder;
   package.associations = LoadAssociations(folder);
@@ -96,7 +94,7 @@ PackageContent ExtractLayerPackage(const path& archive, const path& workFolder) 
 
 void ReadPackage(const PackageReceiver& receiver, const path& archive, bool flag, const path& workFolder,
                  const path& outputFolder) {
-  ThrowIfFailed(CreateFolder(workFolder));
+  CreateFolder(workFolder);
   PackageContent package = ExtractLayerPackage(archive, workFolder);
   package.flag = flag;
   ComPtr<IWorkspace> target;
@@ -107,7 +105,7 @@ void ReadPackage(const PackageReceiver& receiver, const path& archive, bool flag
   std::map<String, String> datasets;
   for (const GFLayerTableDataMapping& entry : package.associations)
     datasets[entry.layerOrTableName] = entry.datasetName;
-  ThrowIfFailed(CreateFolder(outputFolder));
+  CreateFolder(outputFolder);
   for (IMapLayer* layer : package.layers) {
     const auto dataset = datasets.find(layer->Info().name);
     if (dataset != datasets.end()) SaveLayerShowing(layer, target, dataset->second, outputFolder);
@@ -141,8 +139,7 @@ const ObjectMapRegistration kRegistration(kClasses);
 }  // namespace
 
 void SaveAssociations(const path& packageFolder, GFLayerTableDataMappings associations, int32_t documentVersion) {
-  ComPtr<IStream> stream;
-  ThrowIfFailed(CreateFile((packageFolder / kAssociationsFile).native(), stream.Out()));
+  const ComPtr<IStream> stream = CreateFile((packageFolder / kAssociationsFile).native());
   ThrowIfFailed(stream->PutDocumentVersion(documentVersion));
   ThrowIfFailed(SaveObject(ToObject(std::move(associations)), stream, false));
   ThrowIfFailed(stream->Commit());

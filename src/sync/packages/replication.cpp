@@ -89,7 +89,7 @@ PackagePlan PlanPackage(const GraphicOrvane& service, const PackageRequest& requ
 
 void WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& folder) {
   GFLayerTableDataMappings associations;
-  ThrowIfFailed(CreateFolder(folder / kPackageLayersFolder));
+  CreateFolder(folder / kPackageLayersFolder);
   for (GraphicFeatureLayer* layer : layers) {
     associations.push_back({SplitTableName(layer->source.table->Name()).table, layer->name, layer->id});
     if (layer->IsTable()) continue;
@@ -101,9 +101,9 @@ void WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& f
 
 void AddData(const path& data, bool zipped, const path& folder) {
   const path target = folder / kPackageDataFolder / "GdsData";
-  ThrowIfFailed(CreateFolder(target.parent_path()));
+  CreateFolder(target.parent_path());
   if (!zipped) return std::filesystem::rename(data, path(target).replace_extension(data.extension()));
-  const HRESULT packed = Zip(path(target).replace_extension("zip"), {&data, 1});
+  const HRESULT packed = Guarded([&] { Zip(path(target).replace_extension("zip"), {&data, 1}); });
   if (Failed(packed)) Fail(Logged(packed, kCreate, "Failed to compress."));
 }
 
@@ -145,7 +145,7 @@ GeoData CreateReplica(GraphicOrvane& service, const PackageRequest& request) {
   String data;
   ThrowIfFailed(server.LocalFile(copy, {}, &data));
   AddData(data, request.documentVersion >= kZippedDataVersion, content);
-  ThrowIfFailed(Zip(archive, {&content, 1}));
+  Zip(archive, {&content, 1});
   GeoData package{.transport = GeoDataTransport::Url, .compressed = true, .address = files.Deliver(archive)};
   registration.Keep();
   return package;
