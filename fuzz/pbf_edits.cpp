@@ -23,8 +23,7 @@ void Decode(const kelvoPBuffer::LayerEdit& edit) {
 }  // namespace
 
 void Feed(std::string_view bytes) {
-  ComPtr<IMemoryStream> stream;
-  Require(Succeeded(CreateMemoryStream(String(bytes), stream.Out())), "there is memory for a stream");
+  const ComPtr<IMemoryStream> stream = CreateMemoryStream(String(bytes));
   kelvoPBuffer::LayerEditCollection edits;
   while (ReadDelimited(stream, &edits) == S_OK) {
     for (const auto& edit : edits.layer_edits()) Decode(edit);

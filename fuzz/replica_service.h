@@ -19,7 +19,7 @@ class ReplicaService {
 
   void SendFile(std::string_view bytes, const char* format) {
     const path file = m_data.Folder() / "upload";
-    test::Must(WriteWholeFile(file, bytes));
+    WriteWholeFile(file, bytes);
     const String answer =
         Synchronize(Format(R"("editsUploadFormat": "%s", "editsUploadId": "%s")", format, m_service.Upload(file)));
     // Answers repeat words of the upload.

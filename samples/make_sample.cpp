@@ -27,12 +27,10 @@ town::Classes OpenClasses(IWorkspace* workspace) {
 }
 
 HRESULT WriteSample(std::string_view file) {
-  String plan;
-  RETURN_IF_FAILED(ReadWholeFile(path(file).replace_extension(".plan.json"), &plan));
+  const String plan = ReadWholeFile(path(file).replace_extension(".plan.json"));
   ComPtr<IWorkspace> workspace;
   RETURN_IF_FAILED(CreateScratchWorkspace(kGeoPackageFactory, file, workspace.Out()));
-  std::vector<String> made;
-  RETURN_IF_FAILED(ApplyPlan(workspace, plan, &made));
+  ApplyPlan(workspace, plan);
   if (path(file).stem() == "cadastre") {
     cadastre::AddRows(workspace);
   } else if (path(file).stem() == "water") {
