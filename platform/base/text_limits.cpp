@@ -33,6 +33,8 @@ String CarriableText(std::string_view text) {
   return carriable;
 }
 
+String WithCarriageReturns(std::string_view xml) { return Replace(xml, "\r", "&#13;"); }
+
 std::string_view FirstBytes(std::string_view text, size_t count) noexcept {
   if (count >= text.size()) return text;
   while (count > 0 && (text[count] & 0xC0) == 0x80) --count;

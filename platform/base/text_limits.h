@@ -10,6 +10,8 @@ namespace kelvo {
 
 // What XML cannot carry, control characters and bytes that are no UTF-8, becomes U+FFFD.
 String CarriableText(std::string_view text);
+// XML as it was printed: a reader would turn a bare carriage return into a line feed.
+String WithCarriageReturns(std::string_view xml);
 // At most that many bytes; no character is split.
 std::string_view FirstBytes(std::string_view text, size_t count) noexcept;
 

@@ -126,7 +126,9 @@ class KmlDocument final : private pugi::xml_writer {
   }
 
  private:
-  void write(const void* data, size_t size) override { m_pending.append(static_cast<const char*>(data), size); }
+  void write(const void* data, size_t size) override {
+    m_pending += WithCarriageReturns({static_cast<const char*>(data), size});
+  }
 
   void Print() {
     constexpr size_t kBlockSize = 64 << 10;

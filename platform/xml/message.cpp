@@ -25,9 +25,8 @@ constexpr Declaration kDeclarations[] = {
 };
 
 struct StringWriter : pugi::xml_writer {
-  // A reader would turn a bare carriage return into a line feed.
   void write(const void* data, size_t size) override {
-    bytes += Replace({static_cast<const char*>(data), size}, "\r", "&#13;");
+    bytes += WithCarriageReturns({static_cast<const char*>(data), size});
   }
 
   String bytes;
