@@ -28,11 +28,14 @@ class Console {
  public:
   Console() {
     struct stat facts {};
+    if (fstat(STDERR_FILENO, &facts) != 0) return;
+    m_mayWait = !S_ISREG(facts.st_mode);
+    if (!S_ISFIFO(facts.st_mode) && !S_ISCHR(facts.st_mode)) return;
     // Opened anew, so that the flag is not set for the other programs of the terminal.
-    if (fstat(STDERR_FILENO, &facts) == 0 && (S_ISFIFO(facts.st_mode) || S_ISCHR(facts.st_mode))) {
-      m_file = open("/proc/self/fd/2", O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
-    }
-    if (m_file < 0) m_file = STDERR_FILENO;
+    const int own = open("/proc/self/fd/2", O_WRONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
+    if (own < 0) return;
+    m_file = own;
+    m_mayWait = false;
   }
 
   void Write(std::string_view line) {
@@ -50,10 +53,11 @@ class Console {
   // False when the reader takes no more.
   bool WriteWhole(std::string_view text) {
     while (!text.empty()) {
-      // What could not be opened anew takes so many bytes without waiting, if any.
-      const size_t size = m_file == STDERR_FILENO ? std::min<size_t>(text.size(), PIPE_BUF) : text.size();
+      // So many bytes are taken without waiting, if any.
+      const size_t size = m_mayWait ? std::min<size_t>(text.size(), PIPE_BUF) : text.size();
       pollfd writable{m_file, POLLOUT, 0};
-      const ssize_t written = poll(&writable, 1, 0) > 0 ? write(m_file, text.data(), size) : 0;
+      const bool isReady = !m_mayWait || poll(&writable, 1, 0) > 0;
+      const ssize_t written = isReady ? write(m_file, text.data(), size) : 0;
       if (written < 0 && errno == EINTR) continue;
       if (written <= 0) return false;
       text.remove_prefix(static_cast<size_t>(written));
@@ -62,7 +66,8 @@ class Console {
     return true;
   }
 
-  int m_file = -1;
+  int m_file = STDERR_FILENO;
+  bool m_mayWait = true;
   int64_t m_dropped = 0;
   bool m_isInLine = false;
 };
@@ -104,26 +109,33 @@ std::pair<size_t, size_t> SecretValue(std::string_view text, size_t behindName) 
 
 String MaskSecrets(std::string_view text) {
   String masked;
+  size_t copied = 0;
   for (size_t position = 0; position < text.size();) {
     const size_t nameLength = SecretNameLength(text.substr(position));
     if (nameLength == 0) {
-      masked += text[position++];
+      ++position;
       continue;
     }
     const auto [start, end] = SecretValue(text, position + nameLength);
-    masked += text.substr(position, start - position);
+    masked += text.substr(copied, start - copied);
     if (end > start) masked += "***";
     // In "token password=x" the masked word is itself a name, whose value must not slip through.
     const bool nameAgain = SecretNameLength(text.substr(start)) > 0;
-    position = nameAgain ? std::max(end, SecretValue(text, start).second) : end;
+    position = copied = nameAgain ? std::max(end, SecretValue(text, start).second) : end;
   }
-  return masked;
+  return masked.append(text, copied);
 }
 
 String JsonText(std::string_view text) {
   const bool isUtf8 = IsUtf8(text);
   String quoted = "\"";
-  for (const unsigned char c : text) {
+  while (!text.empty()) {
+    const auto special =
+        std::ranges::find_if(text, [](unsigned char c) { return c < 0x20 || c >= 0x7F || c == '"' || c == '\\'; });
+    quoted.append(text.begin(), special);
+    if (special == text.end()) break;
+    const unsigned char c = *special;
+    text = {special + 1, text.end()};
     if (c == '"' || c == '\\') {
       quoted += {'\\', static_cast<char>(c)};
     } else if (c == '\n') {
