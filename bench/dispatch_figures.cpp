@@ -31,7 +31,7 @@ Reading Overhead(benchmark::State& rounds) {
   std::vector routes(orvane::Routes().begin(), orvane::Routes().end());
   for (auto& route : routes) route.handler = AnswerWithoutRows;
   const auto service = Make<orvane::GraphicOrvane>();
-  const RestDispatcher dispatcher(*service, routes, [](orvane::ServiceCall&) { return S_OK; });
+  const RestDispatcher dispatcher(*service, routes, [](orvane::ServiceCall&) {});
   const auto ask = [&] {
     RestResponse response;
     Finish(dispatcher.Dispatch({"Query", "layers/0", "query", kSmallQuery, "json"}, &response), response);

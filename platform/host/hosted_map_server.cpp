@@ -16,69 +16,64 @@ namespace {
 using MapCall = ServerCall<IMapServer>;
 
 // The owner is above the capabilities.
-HRESULT RequireQuery(MapCall& call) {
-  if (CurrentCaller().isOwner) return S_OK;
+void RequireQuery(MapCall& call) {
+  if (CurrentCaller().isOwner) return;
   const RequestScope* scope = RequestScope::Current();
   const auto capabilities = Property<std::string_view>(scope ? scope->Properties() : nullptr, c_capabilities);
-  return HasCapability(capabilities.value_or(""), "Query") ? S_OK
-                                                           : AnswerError(call.response, RestErrorKind::CapabilityError);
+  if (!HasCapability(capabilities.value_or(""), "Query"))
+    Fail(AnswerError(call.response, RestErrorKind::CapabilityError));
 }
 
-template <HRESULT (*handle)(RestCall& call, IMapServer& map)>
-HRESULT Of(MapCall& call) {
-  return handle(call, call.server);
+template <void (*handle)(RestCall& call, IMapServer& map)>
+void Of(MapCall& call) {
+  handle(call, call.server);
 }
 
-HRESULT RefuseRelatedRecords(MapCall& call) {
-  return AnswerError(call.response, 400, "A dynamic layer has no related records.");
+void RefuseRelatedRecords(MapCall& call) {
+  Fail(AnswerError(call.response, 400, "A dynamic layer has no related records."));
 }
 
-HRESULT AddShortList(const char* key, std::span<IMapLayer* const> layers, IJSONObject* json) {
+void AddShortList(const char* key, std::span<IMapLayer* const> layers, IJSONObject* json) {
   ComPtr<IJSONArray> list;
-  RETURN_IF_FAILED(json->AddArray(key, list.Out()));
+  ThrowIfFailed(json->AddArray(key, list.Out()));
   for (IMapLayer* layer : layers) {
     const LayerInfo& info = layer->Info();
     ComPtr<IJSONObject> entry;
-    RETURN_IF_FAILED(list->AddObject(entry.Out()));
+    ThrowIfFailed(list->AddObject(entry.Out()));
     entry->Put(c_id, info.id);
     entry->Put(c_name, info.name);
     entry->Put(c_type, info.type);
     if (!info.isTable) entry->Put("parentLayerId", info.parentId);
   }
-  return S_OK;
 }
 
-HRESULT DescribeRoot(MapCall& call) {
-  ComPtr<IMap> map;
-  RETURN_IF_FAILED(call.server.GetMap(map.Out()));
+void DescribeRoot(MapCall& call) {
+  const ComPtr<IMap> map = call.server.GetMap();
   const auto json = MakeJSONObject();
   AddRESTCurrentVersion(json, "currentVersion");
   json->Put("mapName", map->Info().name);
   json->Put("serviceDescription", map->Info().serviceDescription);
   json->Put(c_description, map->Info().description);
   json->Put("copyrightText", map->Info().copyright);
-  RETURN_IF_FAILED(AddShortList("layers", map->Layers(), json));
-  RETURN_IF_FAILED(AddShortList("tables", map->Tables(), json));
+  AddShortList("layers", map->Layers(), json);
+  AddShortList("tables", map->Tables(), json);
   call.response.body = json;
-  return S_OK;
 }
 
-HRESULT DescribeLayers(MapCall& call) {
+void DescribeLayers(MapCall& call) {
   ComPtr<IJSONArray> layers, tables;
-  RETURN_IF_FAILED(call.server.DescribeLayers(layers.Out(), tables.Out()));
+  ThrowIfFailed(call.server.DescribeLayers(layers.Out(), tables.Out()));
   const auto json = MakeJSONObject();
   json->Put(c_layers, layers);
   json->Put("tables", tables);
   call.response.body = json;
-  return S_OK;
 }
 
 // Everybody may read the description.
-HRESULT DescribeLayer(MapCall& call) {
-  LayerParameters parameters;
-  RETURN_IF_FAILED(ReadRequest(call, kLayerParameters, &parameters));
-  if (parameters.returnUpdates) RETURN_IF_FAILED(RequireQuery(call));
-  return HandleMapLayer(call, call.server, parameters);
+void DescribeLayer(MapCall& call) {
+  const auto parameters = ReadRequest(call, kLayerParameters);
+  if (parameters.returnUpdates) RequireQuery(call);
+  HandleMapLayer(call, call.server, parameters);
 }
 
 constexpr Route<IMapServer> kRoutes[] = {

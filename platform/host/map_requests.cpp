@@ -1,88 +1,65 @@
 #include "host/map_requests.h"
 
-#include "com/error_info.h"
-
 namespace kelvo {
 namespace {
 
-HRESULT ReadInput(const RestCall& call, IJSONObject** input) {
-  return ParseJSON(call.request.input.empty() ? "{}" : call.request.input, input);
+// The layer in the path, else the dynamic one of the parameter "layer".
+AskedLayer FindAskedLayer(const RestCall& call) {
+  const auto given = call.ids.find("layers");
+  if (given == call.ids.end()) {
+    ComPtr<IJSONObject> input;
+    ThrowIfFailed(ParseJSON(call.request.input.empty() ? "{}" : call.request.input, input.Out()));
+    return ReadDynamicLayer(input);
+  }
+  const auto number = ParseInteger(given->second);
+  if (!number || *number < 0 || !std::in_range<int32_t>(*number))
+    Fail(E_NO_SUCH_LAYER, Format("There is no layer '%s'.", given->second));
+  return {.id = static_cast<int32_t>(*number)};
 }
 
-// `ask` is handed the layer and the place for the answer.
-HRESULT Answer(RestCall& call, ResultFormat format, const auto& ask) {
-  AskedLayer layer;
+// `ask` makes the answer for a layer.
+void Answer(RestCall& call, ResultFormat format, const auto& ask) {
+  const AskedLayer layer = FindAskedLayer(call);
   String answer;
-  RETURN_IF_FAILED(FindAskedLayer(call, &layer));
-  const HRESULT result = ask(layer, &answer);
+  const HRESULT result = Guarded([&] { answer = ask(layer); });
   if (result == E_NO_SUCH_VERSION || result == E_HISTORY_MISSING)
-    return AnswerError(call.response, 400, {}, {.code = result});
-  RETURN_IF_FAILED(result);
+    Fail(AnswerError(call.response, 400, {}, {.code = result}));
+  ThrowIfFailed(result);
   AnswerBytes(call.response, std::move(answer), format == ResultFormat::Pbf ? "application/x-protobuf" : kRestJsonType);
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT FindAskedLayer(const RestCall& call, AskedLayer* layer) {
-  const auto given = call.ids.find("layers");
-  if (given == call.ids.end()) {
-    ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(ReadInput(call, input.Out()));
-    return ReadDynamicLayer(input, layer);
-  }
-  const auto number = ParseInteger(given->second);
-  if (!number || *number < 0 || !std::in_range<int32_t>(*number))
-    return Refuse(E_NO_SUCH_LAYER, Format("There is no layer '%s'.", given->second));
-  layer->id = static_cast<int32_t>(*number);
-  return S_OK;
-}
-
-HRESULT AnswerComputedQuery(RestCall& call, IMapServer& map, const QueryParameters& parameters) {
+void AnswerComputedQuery(RestCall& call, IMapServer& map, const QueryParameters& parameters) {
   const ResultFormat format = ResultFormatOf(call.request.format);
-  return Answer(call, format, [&](const AskedLayer& layer, String* answer) {
-    return AnswerQuery(&map, layer, parameters, format, answer);
-  });
+  Answer(call, format, [&](const AskedLayer& layer) { return AnswerQuery(&map, layer, parameters, format); });
 }
 
-HRESULT AnswerAnalyticQuery(RestCall& call, IMapServer& map, const AnalyticParameters& parameters) {
+void AnswerAnalyticQuery(RestCall& call, IMapServer& map, const AnalyticParameters& parameters) {
   const ResultFormat format = ResultFormatOf(call.request.format);
-  return Answer(call, format, [&](const AskedLayer& layer, String* answer) {
-    return AnswerAnalytics(&map, layer, parameters, format, answer);
-  });
+  Answer(call, format, [&](const AskedLayer& layer) { return AnswerAnalytics(&map, layer, parameters, format); });
 }
 
-HRESULT HandleComputedQuery(RestCall& call, IMapServer& map) {
-  QueryParameters parameters;
-  RETURN_IF_FAILED(ReadRequest(call, kQueryParameters, &parameters));
-  return AnswerComputedQuery(call, map, parameters);
+void HandleComputedQuery(RestCall& call, IMapServer& map) {
+  AnswerComputedQuery(call, map, ReadRequest(call, kQueryParameters));
 }
 
-HRESULT HandleQueryAnalytic(RestCall& call, IMapServer& map) {
-  AnalyticParameters parameters;
-  RETURN_IF_FAILED(ReadRequest(call, kAnalyticParameters, &parameters));
-  return AnswerAnalyticQuery(call, map, parameters);
+void HandleQueryAnalytic(RestCall& call, IMapServer& map) {
+  AnswerAnalyticQuery(call, map, ReadRequest(call, kAnalyticParameters));
 }
 
-HRESULT HandleGenerateRenderer(RestCall& call, IMapServer& map) {
-  RendererParameters parameters;
-  RETURN_IF_FAILED(ReadRequest(call, kRendererParameters, &parameters));
-  return Answer(call, ResultFormat::Json, [&](const AskedLayer& layer, String* answer) {
-    return AnswerRenderer(&map, layer, parameters, answer);
-  });
+void HandleGenerateRenderer(RestCall& call, IMapServer& map) {
+  const auto parameters = ReadRequest(call, kRendererParameters);
+  Answer(call, ResultFormat::Json, [&](const AskedLayer& layer) { return AnswerRenderer(&map, layer, parameters); });
 }
 
-HRESULT HandleMapLayer(RestCall& call, IMapServer& map, const LayerParameters& parameters) {
-  if (parameters.returnUpdates) {
-    return Answer(call, ResultFormat::Json,
-                  [&](const AskedLayer& layer, String* answer) { return AnswerUpdates(&map, layer, answer); });
-  }
-  AskedLayer layer;
-  ComPtr<IJSONObject> description;
-  RETURN_IF_FAILED(FindAskedLayer(call, &layer));
-  RETURN_IF_FAILED(map.DescribeLayer(layer.id, description.Out()));
+void HandleMapLayer(RestCall& call, IMapServer& map, const LayerParameters& parameters) {
+  if (parameters.returnUpdates)
+    return Answer(call, ResultFormat::Json, [&](const AskedLayer& layer) { return AnswerUpdates(&map, layer); });
+  const AskedLayer layer = FindAskedLayer(call);
+  const ComPtr<IJSONObject> description = map.DescribeLayer(layer.id);
+  if (!description) Fail(E_NO_SUCH_LAYER, Format("There is no layer '%d'.", layer.id));
   call.response.body = description;
-  return description ? S_OK : Refuse(E_NO_SUCH_LAYER, Format("There is no layer '%d'.", layer.id));
 }
 
 }  // namespace kelvo

@@ -65,7 +65,7 @@ HRESULT RestDispatcher::Dispatch(const RestRequest& request, RestResponse* respo
     for (const Entry& entry : m_entries) {
       if (!FitsRoute(entry.elements, elements) || !EqualNoCase(entry.route.operation, request.operation)) continue;
       const HRESULT result = Guarded([&] {
-        return m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response});
+        m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response});
       });
       BodyToBytes(*response);
       return result;

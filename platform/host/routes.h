@@ -85,31 +85,9 @@ struct ServerCall : RestCall {
   Server& server;
 };
 
-// A function that throws a refusal or returns it. Also the type of a gate, which refuses a caller whom
-// `call.route.rule` keeps out.
+// Throws a refusal. Also the type of a gate, which refuses a caller whom `call.route.rule` keeps out.
 template <class Server>
-class RouteHandler {
- public:
-  using Call = ServerCall<Server>;
-
-  constexpr RouteHandler(std::nullptr_t) {}
-  constexpr RouteHandler(void (*function)(Call&)) : m_function(function) {}
-  constexpr RouteHandler(HRESULT (*function)(Call&)) : m_returning(function) {}
-  // A lambda.
-  template <class Function>
-  requires std::is_class_v<Function>
-  constexpr RouteHandler(Function function) : RouteHandler(+function) {}
-
-  HRESULT operator()(Call& call) const {
-    if (m_returning) return m_returning(call);
-    m_function(call);
-    return S_OK;
-  }
-
- private:
-  void (*m_function)(Call&) = nullptr;
-  HRESULT (*m_returning)(Call&) = nullptr;
-};
+using RouteHandler = void (*)(ServerCall<Server>& call);
 
 template <class Server>
 struct Route {
@@ -131,12 +109,12 @@ class RestDispatcher {
     for (const Route<Server>& row : routes) Add({row.path, row.operation, row.rule, row.parameters, row.formats});
     m_run = [&server, routes, gate](size_t row, RestCall&& found) {
       ServerCall<Server> call{std::move(found), server};
-      if (*call.route.rule.word) RETURN_IF_FAILED(gate(call));
-      return routes[row].handler(call);
+      if (*call.route.rule.word) gate(call);
+      routes[row].handler(call);
     };
   }
 
-  // The handler's result; without a route E_ANSWERED with status 404.
+  // The handler's refusal; without a route E_ANSWERED with status 404.
   HRESULT Dispatch(const RestRequest& request, RestResponse* response) const noexcept;
   // {"routes": [{"path", "operation", "callers", "word", "parameters", "lenient",
   // "formats"}]}
@@ -152,7 +130,7 @@ class RestDispatcher {
   void Add(const RestRoute& route);
 
   std::vector<Entry> m_entries;
-  std::function<HRESULT(size_t row, RestCall&& call)> m_run;
+  std::function<void(size_t row, RestCall&& call)> m_run;
 };
 
 // The id that the request's path has behind that collection: "17" of "features" for layers/3/features/17. Empty

@@ -41,24 +41,4 @@ String AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticP
 String AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters);
 String AnswerUpdates(IMapServer* map, const AskedLayer& layer);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT ReadDynamicLayer(IJSONObject* input, AskedLayer* layer) {
-  return GuardedOut(layer, [&] { return ReadDynamicLayer(input); });
-}
-inline HRESULT AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters,
-                           ResultFormat format, String* answer) {
-  return GuardedOut(answer, [&] { return AnswerQuery(map, layer, parameters, format); });
-}
-inline HRESULT AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,
-                               ResultFormat format, String* answer) {
-  return GuardedOut(answer, [&] { return AnswerAnalytics(map, layer, parameters, format); });
-}
-inline HRESULT AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters,
-                              String* answer) {
-  return GuardedOut(answer, [&] { return AnswerRenderer(map, layer, parameters); });
-}
-inline HRESULT AnswerUpdates(IMapServer* map, const AskedLayer& layer, String* answer) {
-  return GuardedOut(answer, [&] { return AnswerUpdates(map, layer); });
-}
-
 }  // namespace kelvo

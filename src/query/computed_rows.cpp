@@ -37,24 +37,23 @@ void MoveAnswerToFile(const GraphicOrvane& service, RestResponse& response) {
 
 void AnswerComputedRows(ServiceCall& call, const QueryParameters& parameters) {
   RequireLayer(call);
-  ThrowIfFailed(AnswerComputedQuery(call, MapOf(call), parameters));
+  AnswerComputedQuery(call, MapOf(call), parameters);
 }
 
 void HandleREST_GenerateRendererOperation(ServiceCall& call) {
   SetCategory(call, "generateRenderer");
   if (call.ids.contains(c_layers)) RequireLayer(call);
-  ThrowIfFailed(HandleGenerateRenderer(call, MapOf(call)));
+  HandleGenerateRenderer(call, MapOf(call));
 }
 
 void HandleREST_QueryAnalyticOperation(ServiceCall& call) {
-  AnalyticParameters parameters;
-  ThrowIfFailed(ReadRequest(call, kAnalyticParameters, &parameters));
+  const auto parameters = ReadRequest(call, kAnalyticParameters);
   RequireLayer(call);
   GraphicOrvane& service = call.server;
   if (parameters.async && !service.inProcess) return ThrowIfFailed(ProcessAsyncOperation(call));
 
   SetCategory(call, "queryAnalytic");
-  ThrowIfFailed(AnswerAnalyticQuery(call, MapOf(call), parameters));
+  AnswerAnalyticQuery(call, MapOf(call), parameters);
   if (!service.inProcess) return;
   // Without its file the answer stays as it came.
   const HRESULT moved = Guarded([&] { MoveAnswerToFile(service, call.response); });
@@ -63,16 +62,13 @@ void HandleREST_QueryAnalyticOperation(ServiceCall& call) {
 
 void HandleREST_DynamicLayerResource(ServiceCall& call) {
   SetCategory(call, "");
-  LayerParameters parameters;
-  ThrowIfFailed(ReadRequest(call, kLayerParameters, &parameters));
-  ThrowIfFailed(HandleMapLayer(call, MapOf(call), parameters));
+  HandleMapLayer(call, MapOf(call), ReadRequest(call, kLayerParameters));
 }
 
 void HandleREST_DynamicLayerQueryOperation(ServiceCall& call) {
-  QueryParameters parameters;
-  ThrowIfFailed(ReadRequest(call, kQueryParameters, &parameters));
+  const auto parameters = ReadRequest(call, kQueryParameters);
   if (!AsksForComputedRows(parameters)) SetCategory(call, "");
-  ThrowIfFailed(AnswerComputedQuery(call, MapOf(call), parameters));
+  AnswerComputedQuery(call, MapOf(call), parameters);
 }
 
 }  // namespace orvane

@@ -98,13 +98,12 @@ void HandleREST_LayersResource(ServiceCall& call) {
 }
 
 void HandleREST_LayerResource(ServiceCall& call) {
-  Parameters parameters;
-  ThrowIfFailed(ReadRequest(call, kLayerResourceParameters, &parameters));
+  const auto parameters = ReadRequest(call, kLayerResourceParameters);
   if (parameters.returnUpdates) {
     // Unlike the description, these tell of the data.
     AuthorizeOperation(call, "query");
     call.server.Meter().category = "returnUpdates";
-    return ThrowIfFailed(HandleMapLayer(call, *call.server.map.server, parameters));
+    return HandleMapLayer(call, *call.server.map.server, parameters);
   }
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayerResource");
   const GraphicOrvane& service = call.server;

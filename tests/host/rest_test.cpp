@@ -59,10 +59,10 @@ TEST(Finish, MakesAnAnswerOfWhateverAHandlerLeft) {
     int32_t status;
     const char* body;
   } cases[] = {
-      {[](TestCall&) { return S_OK; }, 200, "{}"},
+      {[](TestCall&) {}, 200, "{}"},
       {[](TestCall& call) {
          call.response.body = MakeJSONObject();
-         return query<IJSONObject>(call.response.body.Object())->Add("a", 1);
+         query<IJSONObject>(call.response.body.Object())->Put("a", 1);
        },
        200, R"({"a":1})"},
       {[](TestCall& call) {
@@ -72,18 +72,17 @@ TEST(Finish, MakesAnAnswerOfWhateverAHandlerLeft) {
        304, ""},
       {[](TestCall& call) {
          AnswerBytes(call.response, R"({"features":[)", "application/x-protobuf");
-         return Refuse(E_INVALID_SQL, "No field 'x'.");
+         Fail(E_INVALID_SQL, "No field 'x'.");
        },
        400, R"({"error":{"code":400,"extendedCode":-2147220985,"message":"No field 'x'.","details":[]}})"},
-      {[](TestCall&) -> HRESULT { throw std::runtime_error("Thrown."); }, 500,
+      {[](TestCall&) { throw std::runtime_error("Thrown."); }, 500,
        R"({"error":{"code":500,"extendedCode":-2147467259,"message":"Thrown.","details":[]}})"},
       {[](TestCall& call) {
          Ignore(AnswerError(call.response, RestErrorKind::CapabilityError, {}, {.details = {"Delete"}}));
          Ignore(AnswerError(call.response, 500, "Later."));
-         return S_OK;
        },
        403, R"({"error":{"code":403,"message":"The requested capability is not supported.","details":["Delete"]}})"},
-      {[](TestCall& call) { return AnswerObject(Refuse(E_NO_SUCH_LAYER, "Gone."), "Layer 7", nullptr, call.response); },
+      {[](TestCall& call) { Fail(AnswerObject(Refuse(E_NO_SUCH_LAYER, "Gone."), "Layer 7", nullptr, call.response)); },
        404,
        R"({"success":false,"error":{"code":404,"extendedCode":-2147220735,"message":"Gone.","details":["Layer 7"]}})"},
   };
