@@ -210,6 +210,87 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
     EXPECT_THAT(all, ::testing::Contains(::testing::StartsWith(String{kind})));
 }
 
+// Boxes on squared paper. A square is named by its column and row.
+class Paper {
+ public:
+  using Squares = std::set<std::pair<int, int>>;
+
+  static Squares Of(const Envelope& box) {
+    Squares squares;
+    for (int x = static_cast<int>(box.xMin); x < box.xMax; ++x) {
+      for (int y = static_cast<int>(box.yMin); y < box.yMax; ++y) squares.emplace(x, y);
+    }
+    return squares;
+  }
+  static size_t Common(const Squares& a, const Squares& b) {
+    return std::ranges::count_if(a, [&](const auto& square) { return b.contains(square); });
+  }
+  static Squares All(const std::vector<Squares>& boxes) {
+    Squares all;
+    for (const Squares& box : boxes) all.insert(box.begin(), box.end());
+    return all;
+  }
+  // What is neither covered nor reached from the corner over the sides of free squares.
+  static size_t Enclosed(const Squares& covered) {
+    constexpr int kSize = 18;
+    Squares reached = {{-1, -1}};
+    std::vector<std::pair<int, int>> ways(reached.begin(), reached.end());
+    while (!ways.empty()) {
+      const auto [x, y] = ways.back();
+      ways.pop_back();
+      for (const std::pair next : {std::pair(x + 1, y), {x - 1, y}, {x, y + 1}, {x, y - 1}}) {
+        const bool isInside = std::min(next.first, next.second) >= -1 && std::max(next.first, next.second) <= kSize;
+        if (isInside && !covered.contains(next) && reached.insert(next).second) ways.push_back(next);
+      }
+    }
+    return (kSize + 2) * (kSize + 2) - reached.size() - covered.size();
+  }
+};
+
+TEST(Validate, SquaredPaperShowsTheSameOverlapsGapsAndUncoveredLand) {
+  Town town(R"({"rule": "NoOverlap", "table": "lots"}, {"rule": "NoGaps", "table": "lots"},
+               {"rule": "NoOverlapWith", "table": "lots", "other": "ponds"},
+               {"rule": "CoveredBy", "table": "lots", "other": "zones"})");
+  std::mt19937 random(Seed(5));
+  const auto below = [&](int end) { return static_cast<int>(random() % end); };
+  std::map<String, std::vector<Paper::Squares>> drawn = {{"lots", {}}, {"ponds", {}}, {"zones", {}}};
+  for (int round = 0; round < 12 && !HasFailure(); ++round) {
+    EditGuard guard(town.Get());
+    Must(guard.Start());
+    for (auto& [table, boxes] : drawn) {
+      // All are drawn first, and then some are moved.
+      for (int i = 0; i < (table == "lots" ? 16 : 6); ++i) {
+        if (round > 0 && below(3)) continue;
+        const int x = below(13), y = below(13);
+        const Envelope box{1.0 * x, 1.0 * y, x + 1.0 + below(5), y + 1.0 + below(5)};
+        const Variant shape = Box(box.xMin, box.yMin, box.xMax, box.yMax);
+        if (round == 0) boxes.emplace_back();
+        round == 0 ? void(Insert(town.Open(table), {{"shape", shape}}))
+                   : Update(town.Open(table), i + 1, {{"shape", shape}});
+        boxes[i] = Paper::Of(box);
+      }
+    }
+    Must(guard.Commit());
+
+    const std::vector<Paper::Squares>&lots = drawn["lots"], &ponds = drawn["ponds"];
+    const Paper::Squares zoned = Paper::All(drawn["zones"]);
+    std::map<String, double> expected, found;
+    expected["2 0 0"] = Paper::Enclosed(Paper::All(lots));
+    for (size_t i = 0; i < lots.size(); ++i) {
+      for (size_t j = 0; j < i; ++j) expected[Format("1 %d %d", j + 1, i + 1)] = Paper::Common(lots[i], lots[j]);
+      for (size_t j = 0; j < ponds.size(); ++j)
+        expected[Format("3 %d %d", i + 1, j + 1)] = Paper::Common(lots[i], ponds[j]);
+      expected[Format("4 %d 0", i + 1)] = lots[i].size() - Paper::Common(lots[i], zoned);
+    }
+    std::erase_if(expected, [](const auto& error) { return error.second == 0; });
+    for (const String& error : Validated(town.topology)) {
+      const auto [what, area] = SplitOnce(error, " area ");
+      found[String(what)] += std::stod(String(area));
+    }
+    EXPECT_EQ(found, expected);
+  }
+}
+
 TEST(Validate, AGapFollowsASmallEditFarFromItsMiddle) {
   Town town(R"({"rule": "NoGaps", "table": "lots"})");
   town.Add(
