@@ -13,8 +13,7 @@ void Feed(std::string_view text) {
 
   // Looking up coordinate systems would take all the time there is.
   Ignore(object->Remove("spatialReference"));
-  Shape shape;
-  if (Succeeded(ReadShape(object, GeometryType::Any, &shape))) AppendShape(shape, false, &written);
+  Ignore(Guarded([&] { AppendShape(ReadShape(object, GeometryType::Any), false, &written); }));
 }
 
 }  // namespace kelvo

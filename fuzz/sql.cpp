@@ -13,23 +13,20 @@ void Feed(std::string_view text) {
 
   for (const SqlKind kind : {SqlKind::Expression, SqlKind::Where, SqlKind::Statement}) {
     ExpressionPtr expression;
-    if (Failed(ParseSql(text, kind, fields, &expression)) || !expression) continue;
+    if (Failed(GuardedOut(&expression, [&] { return ParseSql(text, kind, fields); })) || !expression) continue;
     SqlEnvironment environment{.user = "ada", .now = 1};
-    Cell result;
-    Ignore(expression->Evaluate(row, environment, &result));
+    Ignore(Guarded([&] { expression->Evaluate(row, environment); }));
     String sql;
     std::vector<Cell> values;
     expression->StoreText(&sql, &values);
   }
 
-  std::vector<SelectItem> items;
-  Ignore(ParseFieldList(text, fields, &items));
-  Having having;
-  Ignore(ParseHaving(text, fields, fields, &having));
-  String clean, again;
-  Ignore(BindUser(text, "o'neil", &clean));
-  if (Succeeded(ParseOrderBy(text, fields, &clean))) {
-    Require(Succeeded(ParseOrderBy(clean, fields, &again)) && again == clean, "a clean order reads back the same");
+  Ignore(Guarded([&] { ParseFieldList(text, fields); }));
+  Ignore(Guarded([&] { ParseHaving(text, fields, fields); }));
+  BindUser(text, "o'neil");
+  String clean;
+  if (Succeeded(GuardedOut(&clean, [&] { return CleanOrderBy(text, fields); }))) {
+    Require(CleanOrderBy(clean, fields) == clean, "a clean order reads back the same");
   }
 }
 

@@ -5,10 +5,8 @@
 namespace kelvo {
 
 void Feed(std::string_view bytes) {
-  Envelope envelope;
-  StoredHeader header;
-  Ignore(StoredEnvelope(bytes, &envelope));
-  Ignore(ReadStoredHeader(bytes, &header));
+  TryStoredEnvelope(bytes);
+  TryReadStoredHeader(bytes);
   for (const ShapeFormat format : {ShapeFormat::Json, ShapeFormat::Pbf, ShapeFormat::Compact}) {
     String answer;
     Ignore(ShapeEncoder({.format = format, .z = true, .m = true, .curves = format != ShapeFormat::Json})
@@ -17,8 +15,8 @@ void Feed(std::string_view bytes) {
 
   Shape shape, again;
   String stored;
-  if (Failed(ReadStored(bytes, nullptr, &shape)) || Failed(WriteStored(shape, 0, &stored))) return;
-  Require(Succeeded(ReadStored(stored, nullptr, &again)), "what was stored can be read");
+  if (!TryReadStored(bytes, nullptr, &shape) || TryWriteStored(shape, 0, &stored)) return;
+  Require(TryReadStored(stored, nullptr, &again), "what was stored can be read");
 }
 
 }  // namespace kelvo

@@ -9,9 +9,8 @@ namespace {
 
 bool SameAs(const Variant& a, const Variant& b, FieldType type) {
   String memoryA, memoryB;
-  Cell cellA, cellB;
-  return Succeeded(VariantToCell(a, type, &memoryA, &cellA)) && Succeeded(VariantToCell(b, type, &memoryB, &cellB)) &&
-         CompareCells(cellA, cellB) == 0;
+  const std::optional<Cell> cellA = VariantToCell(a, type, &memoryA), cellB = VariantToCell(b, type, &memoryB);
+  return cellA && cellB && CompareCells(*cellA, *cellB) == 0;
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ struct Grid {
 };
 
 // From the members "mode", "extent", "originPosition" and "tolerance"; `reference` is that of the answer.
-HRESULT ReadGrid(IJSONObject* parameters, ISpatialReference* reference, Grid* grid);
+Grid ReadGrid(IJSONObject* parameters, ISpatialReference* reference);
 // The resolution without translation: the grid of PBF coordinates that come without a transform.
 Grid GridOf(ISpatialReference* reference);
 
@@ -77,14 +77,14 @@ class ShapeEncoder {
   std::unique_ptr<Pipeline> m_pipeline;
 };
 
-// None, Envelope and Any take every type. Anything wrong: E_INVALIDARG and an empty shape.
-HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape);
+// None, Envelope and Any take every type. Anything wrong: E_INVALIDARG.
+Shape ReadShape(IJSONObject* json, GeometryType expected);
 // Of a geometry: its extent.
-HRESULT ReadEnvelope(IJSONObject* json, Envelope* envelope);
+Envelope ReadEnvelope(IJSONObject* json);
 // "x,y" and "xmin,ymin,xmax,ymax", else JSON.
-HRESULT ParseShape(std::string_view text, GeometryType expected, Shape* shape);
-// An object, a number or a text. Absent or null: S_FALSE; {}: the unknown reference; unreadable: E_INVALIDARG.
-HRESULT ReadReference(const Variant& json, ISpatialReference** reference);
+Shape ParseShape(std::string_view text, GeometryType expected);
+// An object, a number or a text. Absent or null: none; {}: the unknown reference; unreadable: E_INVALIDARG.
+ComPtr<ISpatialReference> ReadReference(const Variant& json);
 
 // Each appends one JSON value; a null object gives `null`.
 // The whole shape with z, m and arcs, as ReadShape reads it back.
@@ -96,15 +96,39 @@ void AppendTransformation(IGeoTransformation* transformation, String* out);
 void AppendTransform(const Grid& grid, String* out);
 
 void WriteReference(ISpatialReference* reference, kelvoPBuffer::KelvoTypes_SpatialReference* message);
-// S_FALSE for a message that names none.
-HRESULT ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message, ISpatialReference** reference);
+// Null for a message that names none.
+ComPtr<ISpatialReference> ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message);
 void WriteGrid(const Grid& grid, kelvoPBuffer::KelvoTypes_Transform* message);
-// What the message leaves out (z, m, or all) stays as it is in `grid`: preset it with GridOf.
-HRESULT ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid* grid);
+// What the message leaves out (z, m, or all) is as in `otherwise`, a GridOf.
+Grid ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid otherwise);
 
-// The shape keeps its reference, which says how closely curves are followed. Anything wrong: E_INVALIDARG.
-HRESULT DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
-                  Shape* shape);
-HRESULT DecodeCompact(std::string_view bytes, Shape* shape);
+// The reference is that of the shape, and says how closely curves are followed. Anything wrong: E_INVALIDARG.
+Shape DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
+                ISpatialReference* reference = nullptr);
+Shape DecodeCompact(std::string_view bytes, ISpatialReference* reference = nullptr);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
+  return GuardedOut(shape, [&] { return ReadShape(json, expected); });
+}
+inline HRESULT ParseShape(std::string_view text, GeometryType expected, Shape* shape) {
+  return GuardedOut(shape, [&] { return ParseShape(text, expected); });
+}
+inline HRESULT ReadReference(const Variant& json, ISpatialReference** reference) {
+  return GuardedOut(reference, [&] { return ReadReference(json); });
+}
+inline HRESULT ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message, ISpatialReference** reference) {
+  return GuardedOut(reference, [&] { return ReadReference(message); });
+}
+inline HRESULT ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid* grid) {
+  return GuardedOut(grid, [&] { return ReadGrid(message, *grid); });
+}
+inline HRESULT DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
+                         Shape* shape) {
+  return GuardedOut(shape, [&] { return DecodePbf(message, grid, hasZ, hasM, shape->reference.Get()); });
+}
+inline HRESULT DecodeCompact(std::string_view bytes, Shape* shape) {
+  return GuardedOut(shape, [&] { return DecodeCompact(bytes, shape->reference.Get()); });
+}
 
 }  // namespace kelvo

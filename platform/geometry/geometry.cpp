@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "com/persist.h"
 #include "geometry/detail/creation.h"
 #include "geometry/projection.h"
@@ -48,7 +47,7 @@ Guid ClassIdOf(GeometryType type) {
   return kNullGuid;
 }
 
-HRESULT WrongType() { return Refuse(E_INVALIDARG, "The geometry is not of the expected type."); }
+[[noreturn]] void RefuseType() { Fail(E_INVALIDARG, "The geometry is not of the expected type."); }
 
 class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize> {
  public:
@@ -66,48 +65,15 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
 
   GeometryType Type() noexcept override { return m_shape.type; }
   const Shape& Get() noexcept override { return m_shape; }
-  HRESULT Put(Shape shape) noexcept override {
-    if (shape.type != Type()) return WrongType();
+  void Put(Shape shape) override {
+    if (shape.type != Type()) RefuseType();
     m_shape = std::move(shape);
-    return S_OK;
   }
-
-  HRESULT GetSpatialReference(ISpatialReference** reference) noexcept override {
-    RETURN_IF_FAILED(m_shape.reference.CopyTo(reference));
-    return *reference ? S_OK : S_FALSE;
-  }
-  HRESULT PutSpatialReference(ISpatialReference* reference) noexcept override {
-    m_shape.reference = reference;
-    for (const auto& member : m_members) ThrowIfFailed(member->PutSpatialReference(reference));
-    return S_OK;
-  }
-  HRESULT Project(ISpatialReference* to) noexcept override {
-    return Guarded([&] {
-      if (Type() != GeometryType::Bag) return kelvo::Project(&m_shape, to);
-      HRESULT result = S_OK;
-      for (const auto& member : m_members) {
-        const HRESULT projected = member->Project(to);
-        RETURN_IF_FAILED(projected);
-        if (projected == S_FALSE) result = S_FALSE;
-      }
-      m_shape.reference = to;
-      return result;
-    });
-  }
-
-  HRESULT AddMember(IGeometry* member) noexcept override {
-    if (!member) return E_POINTER;
-    return Guarded([&] {
-      if (Type() == GeometryType::Point || Type() == GeometryType::Envelope) return WrongType();
-      if (Type() != GeometryType::Bag) {
-        m_shape.AddPart(member->Get());
-      } else if (Of(member)->Holds(this)) {
-        return Refuse(E_INVALIDARG, "A bag of geometries cannot hold itself.");
-      } else {
-        m_members.emplace_back(Of(member));
-      }
-      return S_OK;
-    });
+  void AddMember(IGeometry* member) override {
+    if (!member || Type() == GeometryType::Point || Type() == GeometryType::Envelope) RefuseType();
+    if (Type() != GeometryType::Bag) return m_shape.AddPart(member->Get());
+    if (Of(member)->Holds(this)) Fail(E_INVALIDARG, "A bag of geometries cannot hold itself.");
+    m_members.emplace_back(Of(member));
   }
 
   const Envelope& Box() noexcept override { return m_box = m_shape.Bounds(); }
@@ -145,7 +111,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
         for (const auto& member : m_members) RETURN_IF_FAILED(SaveObject(AsUnknown(member), stream, clearDirty));
       } else {
         String bytes;
-        RETURN_IF_FAILED(WriteStored(m_shape, 0, &bytes));
+        WriteStored(m_shape, 0, &bytes);
         RETURN_IF_FAILED(WriteValue(stream, bytes));
       }
       return SaveObject(m_shape.reference, stream, clearDirty);
@@ -158,7 +124,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
       } else {
         String bytes;
         RETURN_IF_FAILED(ReadValue(stream, &bytes));
-        RETURN_IF_FAILED(TakeStored(bytes));
+        TakeStored(bytes);
       }
       return LoadObject(stream, m_shape.reference.Out());
     });
@@ -174,7 +140,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
       if (withReference) RETURN_IF_FAILED(data->Add("SpatialReference", m_shape.reference));
       if (Type() == GeometryType::Bag) return SerializeMembers(data);
       String bytes;
-      RETURN_IF_FAILED(WriteStored(m_shape, 0, &bytes));
+      WriteStored(m_shape, 0, &bytes);
       return data->Add("Shape", SafeArray::FromBytes(std::move(bytes)));
     });
   }
@@ -184,7 +150,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
       int32_t code = 0;
       RETURN_IF_FAILED(GetXMLMember(data, "Type", &code));
       const auto type = static_cast<GeometryType>(code);
-      if (ClassIdOf(type) == kNullGuid || (Type() != GeometryType::None && Type() != type)) return WrongType();
+      if (ClassIdOf(type) == kNullGuid || (Type() != GeometryType::None && Type() != type)) RefuseType();
       m_shape.type = type;
       ComPtr<IUnknown> reference;
       RETURN_IF_FAILED(GetXMLObject(data, "SpatialReference", "SpatialReference", reference.Out()));
@@ -193,7 +159,8 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
       if (type == GeometryType::Bag) return DeserializeMembers(data);
       SafeArray bytes;
       RETURN_IF_FAILED(GetXMLMember(data, "Shape", &bytes));
-      return TakeStored(bytes.Bytes());
+      TakeStored(bytes.Bytes());
+      return S_OK;
     });
   }
 
@@ -217,10 +184,10 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
                       [](const auto& a, const auto& b) { return a->Equals(*b); });
   }
 
-  HRESULT TakeStored(std::string_view bytes) {
+  void TakeStored(std::string_view bytes) {
     Shape shape;
-    RETURN_IF_FAILED(ReadStored(bytes, m_shape.reference, &shape));
-    return Put(Type() == GeometryType::Envelope ? EnvelopeShape(shape.Bounds()) : std::move(shape));
+    ReadStored(bytes, m_shape.reference, &shape);
+    Put(Type() == GeometryType::Envelope ? EnvelopeShape(shape.Bounds()) : std::move(shape));
   }
 
   HRESULT LoadMembers(IStream* stream) {
@@ -229,7 +196,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
     m_members.clear();
     for (ComPtr<IGeometry> member; count > 0; --count) {
       RETURN_IF_FAILED(LoadObject(stream, member.Out()));
-      RETURN_IF_FAILED(AddMember(member));
+      AddMember(member);
     }
     return S_OK;
   }
@@ -250,7 +217,7 @@ class Geometry : public Object<IEnvelope, IClone, IPersistStream, IXMLSerialize>
     for (int32_t i = 0, count = list ? list->Count() : 0; i < count; ++i) {
       ComPtr<IUnknown> member;
       RETURN_IF_FAILED(list->GetObject(i, {}, "Geometry", member.Out()));
-      RETURN_IF_FAILED(AddMember(query<IGeometry>(member)));
+      AddMember(query<IGeometry>(member));
     }
     return S_OK;
   }
@@ -266,15 +233,11 @@ HRESULT geo::CreateEmptyGeometry(GeometryType type, const Guid& iid, void** obje
   return Guarded([&] { return Make<Geometry>(Shape{.type = type})->QueryInterface(iid, object); });
 }
 
-HRESULT MakeGeometry(Shape shape, IGeometry** geometry) {
-  if (!geometry) return E_POINTER;
-  *geometry = nullptr;
-  if (ClassIdOf(shape.type) == kNullGuid) return WrongType();
-  return Make<Geometry>(std::move(shape)).CopyTo(geometry);
+ComPtr<IGeometry> MakeGeometry(Shape shape) {
+  if (ClassIdOf(shape.type) == kNullGuid) RefuseType();
+  return Make<Geometry>(std::move(shape));
 }
 
-HRESULT MakeEnvelope(const Envelope& box, IEnvelope** envelope) {
-  return Make<Geometry>(EnvelopeShape(box)).CopyTo(envelope);
-}
+ComPtr<IEnvelope> MakeEnvelope(const Envelope& box) { return Make<Geometry>(EnvelopeShape(box)); }
 
 }  // namespace kelvo

@@ -30,14 +30,9 @@ struct IGeometry : IUnknown {
   // Holds until the next change.
   virtual const Shape& Get() noexcept = 0;
   // E_INVALIDARG for a shape of another type than the object.
-  virtual HRESULT Put(Shape shape) noexcept = 0;
-  // S_FALSE without one.
-  virtual HRESULT GetSpatialReference(ISpatialReference** reference) noexcept = 0;
-  // Moves nothing; null is allowed.
-  virtual HRESULT PutSpatialReference(ISpatialReference* reference) noexcept = 0;
-  virtual HRESULT Project(ISpatialReference* to) noexcept = 0;
+  virtual void Put(Shape shape) = 0;
   // A bag keeps the object, others append a copy of its parts.
-  virtual HRESULT AddMember(IGeometry* member) noexcept = 0;
+  virtual void AddMember(IGeometry* member) = 0;
 };
 
 // Only geometries of that type answer these: `query<IGeometry>(object, kPolygonIid)`.
@@ -56,7 +51,12 @@ struct IEnvelope : Extends<IGeometry> {
 };
 
 // The object that fits the shape's type; E_INVALIDARG for a shape without one.
-HRESULT MakeGeometry(Shape shape, IGeometry** geometry);
-HRESULT MakeEnvelope(const Envelope& box, IEnvelope** envelope);
+ComPtr<IGeometry> MakeGeometry(Shape shape);
+ComPtr<IEnvelope> MakeEnvelope(const Envelope& box);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT MakeGeometry(Shape shape, IGeometry** geometry) {
+  return GuardedOut(geometry, [&] { return MakeGeometry(std::move(shape)); });
+}
 
 }  // namespace kelvo

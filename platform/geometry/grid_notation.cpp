@@ -57,30 +57,25 @@ std::optional<Square> ZoneSquare(int zone, std::string_view letters) {
 
 }  // namespace
 
-HRESULT FromGridNotation(std::string_view text, ISpatialReference* reference, double* x, double* y) {
-  if (!x || !y) return E_POINTER;
+std::optional<Vertex> FromGridNotation(std::string_view text, ISpatialReference* reference) {
   const String compact = Replace(ToUpper(text), " ", "");
   const size_t zoneDigits = compact.find_first_not_of(kDigits);
-  if (zoneDigits > 2 || compact.size() < zoneDigits + 3) return S_FALSE;
+  if (zoneDigits > 2 || compact.size() < zoneDigits + 3) return std::nullopt;
   const String letters = compact.substr(zoneDigits, 3), digits = compact.substr(zoneDigits + 3);
-  if (digits.size() > 16 || digits.size() % 2 != 0 || digits.find_first_not_of(kDigits) != String::npos) return S_FALSE;
+  if (digits.size() > 16 || digits.size() % 2 != 0 || digits.find_first_not_of(kDigits) != String::npos)
+    return std::nullopt;
   const auto square = zoneDigits == 0
                           ? PolarSquare(letters)
                           : ZoneSquare(static_cast<int>(LeadingInteger(compact.substr(0, zoneDigits))), letters);
-  if (!square) return S_FALSE;
+  if (!square) return std::nullopt;
 
   const size_t half = digits.size() / 2;
   const auto within = [&](size_t begin) {
     return (LeadingInteger(digits.substr(begin, half)) + 0.5) * kSquare / std::pow(10.0, half);
   };
-  ComPtr<ISpatialReference> zone, target = reference;
-  RETURN_IF_FAILED(FindReference(square->code, 0, zone.Out()));
-  if (!IsUsable(target)) RETURN_IF_FAILED(FindReference(kWgs84, 0, target.Out()));
-  Shape point = PointShape({square->x + within(0), square->y + within(half)}, zone);
-  if (const HRESULT projected = Project(&point, target); projected != S_OK) return projected;
-  *x = point.ordinates[0];
-  *y = point.ordinates[1];
-  return S_OK;
+  Shape point = PointShape({square->x + within(0), square->y + within(half)}, FindReference(square->code));
+  const bool isPlaced = Project(&point, IsUsable(reference) ? ComPtr(reference) : FindReference(kWgs84));
+  return isPlaced ? std::optional(point.VertexAt(0)) : std::nullopt;
 }
 
 }  // namespace kelvo

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "com/error_info.h"
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/geos.h"
 #include "geometry/detail/local.h"
@@ -93,8 +92,9 @@ double AreaInSquareMetres(const Shape& polygon) {
   const bool projected = polygon.reference->Kind() == ReferenceKind::Projected;
   const double inPlane = area * SquareOf(polygon.reference->LinearUnit()).factor;
   Shape local = polygon;
-  if (Failed(geo::ToLocal(&local))) {
-    ClearErrorInfo();
+  try {
+    geo::ToLocal(&local);
+  } catch (const HResultError&) {
     return projected ? inPlane : kNoOrdinate;
   }
   const double onGlobe = Area(local);
@@ -192,11 +192,9 @@ Vertex Offset(const Vertex& from, double angle, double distance) {
   return {from.x + distance * std::cos(angle), from.y + distance * std::sin(angle), from.z, from.m};
 }
 
-HRESULT BearingToAngle(double degrees, double* radians) {
-  if (!radians) return E_POINTER;
-  if (!std::isfinite(degrees)) return Refuse(E_INVALIDARG, "The bearing is not a number.");
-  *radians = std::fmod(std::fmod(90 - degrees, 360) + 360, 360) * pi / 180;
-  return S_OK;
+double BearingToAngle(double degrees) {
+  if (!std::isfinite(degrees)) Fail(E_INVALIDARG, "The bearing is not a number.");
+  return std::fmod(std::fmod(90 - degrees, 360) + 360, 360) * pi / 180;
 }
 
 }  // namespace kelvo

@@ -33,6 +33,6 @@ Position Locate(const Shape& line, const Vertex& point);
 // The angle is in radians, counter-clockwise from east.
 Vertex Offset(const Vertex& from, double angle, double distance);
 // From degrees clockwise from north to such an angle in [0, 2 pi); E_INVALIDARG for NaN and infinity.
-HRESULT BearingToAngle(double degrees, double* radians);
+double BearingToAngle(double degrees);
 
 }  // namespace kelvo

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -15,31 +16,33 @@ inline constexpr int32_t kPointDimension = 1;
 inline constexpr int32_t kLineDimension = 2;
 inline constexpr int32_t kAreaDimension = 4;
 
-// For points a polygon counts as its boundary. Nothing in common: S_OK and an empty shape.
-HRESULT Intersect(const Shape& a, const Shape& b, int32_t dimension, Shape* out);
+// For points a polygon counts as its boundary. Nothing in common: an empty shape.
+Shape Intersect(const Shape& a, const Shape& b, int32_t dimension);
 // Polygons dissolve; lines and points stay as they are, in order, equal ones once. Mixed dimensions: E_INVALIDARG.
-HRESULT Union(std::span<const Shape> shapes, Shape* out);
-HRESULT Difference(const Shape& a, const Shape& b, Shape* out);
-// The pieces of a polygon or line by the side of the cutter's direction; E_NO_CUT when it does not split the shape. A
-// cutter in another reference cuts where its edges run. What it leaves whole goes to `rest`, or to its side without
-// one.
-HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, std::vector<Shape>* right,
-            Shape* rest = nullptr);
+Shape Union(std::span<const Shape> shapes);
+Shape Difference(const Shape& a, const Shape& b);
+// The pieces of a polygon or line by the side of the cutter's direction.
+struct CutPieces {
+  std::vector<Shape> left, right;
+};
+// None when the cutter does not split the shape. One in another reference cuts where its edges run. What it leaves
+// whole goes to `rest`, or to its side without one.
+std::optional<CutPieces> Cut(const Shape& shape, const Shape& cutter, Shape* rest = nullptr);
 // Valid rings, outer ones counter-clockwise with their holes clockwise behind them; no repeated vertices, no parts
 // without extent. What is valid already keeps its coordinates.
-HRESULT Simplify(Shape* shape);
+void Simplify(Shape* shape);
 // One polyline of all rings.
 Shape Boundary(const Shape& polygon);
 // The closed loops of the lines, islands as holes.
-HRESULT Polygonise(std::span<const Shape> lines, std::vector<Shape>* faces);
+std::vector<Shape> Polygonise(std::span<const Shape> lines);
 // True metres, above 0, in every reference. What the shape's own reference cannot show comes in WGS 84.
-HRESULT Buffer(const Shape& shape, double metres, Shape* out);
+Shape Buffer(const Shape& shape, double metres);
 // Arcs become chords. 0 is no such limit. The limits give way where they would ask for millions of vertices.
 void Densify(Shape* shape, double maxLength, double maxDeviation);
 // Douglas-Peucker. The first part keeps at least 2 vertices (a ring 4), other parts that collapse go.
 void Generalise(Shape* shape, double offset);
 // The outline as seen from above.
-HRESULT Footprint(const Shape& multipatch, Shape* polygon);
+Shape Footprint(const Shape& multipatch);
 // A closed box as multipatch.
 Shape BoundingBox(const Shape& multipatch);
 
@@ -56,7 +59,7 @@ class SpatialTest {
   // Every row that matches meets this box; empty when none can.
   const Envelope& Bounds() const;
   // No bytes and an empty shape match nothing; corrupt ones are E_INVALID_GEOMETRY.
-  HRESULT Matches(std::string_view stored, bool* matches) noexcept;
+  bool Matches(std::string_view stored);
 
  private:
   struct State;

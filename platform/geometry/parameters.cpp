@@ -5,54 +5,63 @@
 namespace kelvo {
 namespace {
 
-template <class Read, class T>
-HRESULT TakeBy(Read&& read, IJSONObject* input, std::string_view key, T* value) {
+// `read` refuses what it cannot read by an exception.
+template <class T, class Read>
+HRESULT TakeBy(IJSONObject* input, std::string_view key, T* value, Read&& read) {
   Variant given;
-  T taken{};
-  if (!IsGiven(input, key) || input->GetVariant(key, &given) != S_OK || !Readable(read(given, &taken))) return S_FALSE;
-  *value = std::move(taken);
-  return S_OK;
+  if (!IsGiven(input, key) || input->GetVariant(key, &given) != S_OK) return S_FALSE;
+  try {
+    *value = read(given);
+    return S_OK;
+  } catch (const HResultError&) {
+    return S_FALSE;
+  }
 }
 
 template <class T>
-HRESULT TakeType(IJSONObject* input, std::string_view key, T* value) {
-  return TakeBy([](const Variant& given, T* taken) { return ParseType(given.Text(), taken); }, input, key, value);
+ComPtr<T> Given(ComPtr<T> read) {
+  if (!read) Fail(E_INVALIDARG);
+  return read;
+}
+
+template <class T>
+HRESULT TakeType(const std::optional<T>& type, T* value) {
+  *value = type.value_or(*value);
+  return type ? S_OK : S_FALSE;
 }
 
 }  // namespace
 
 HRESULT Take(IJSONObject* input, std::string_view key, Shape* value) {
-  Shape shape;
-  if (!IsGiven(input, key) || !Readable(ReadShapeParameter(input, key, GeometryType::Any, &shape))) return S_FALSE;
-  *value = std::move(shape);
-  return S_OK;
+  return TakeBy(input, key, value, [&](const Variant&) { return ReadShapeParameter(input, key, GeometryType::Any); });
 }
 
 HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<ISpatialReference>* value) {
-  const auto read = [](const Variant& given, ComPtr<ISpatialReference>* taken) {
-    const HRESULT result = ReadReference(given, taken->Out());
-    if (!IsUsable(*taken)) taken->Reset();
-    return result;
-  };
-  return TakeBy(read, input, key, value);
+  return TakeBy(input, key, value, [](const Variant& given) {
+    const ComPtr<ISpatialReference> read = Given(ReadReference(given));
+    return IsUsable(read) ? read : nullptr;
+  });
 }
 
 HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<IGeoTransformation>* value) {
-  const auto read = [](const Variant& given, auto* taken) { return ReadTransformation(given, taken->Out()); };
-  return TakeBy(read, input, key, value);
+  return TakeBy(input, key, value, [](const Variant& given) { return Given(ReadTransformation(given)); });
 }
 
 HRESULT Take(IJSONObject* input, std::string_view key, std::vector<ComPtr<IGeoTransformation>>* value) {
-  return TakeBy(ReadTransformations, input, key, value);
+  return TakeBy(input, key, value, ReadTransformations);
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, GeometryType* value) { return TakeType(input, key, value); }
+HRESULT Take(IJSONObject* input, std::string_view key, GeometryType* value) {
+  return TakeType(GeometryTypeOf(Member<String>(input, key).value_or("")), value);
+}
 
-HRESULT Take(IJSONObject* input, std::string_view key, SpatialRelation* value) { return TakeType(input, key, value); }
+HRESULT Take(IJSONObject* input, std::string_view key, SpatialRelation* value) {
+  return TakeType(SpatialRelationOf(Member<String>(input, key).value_or("")), value);
+}
 
-HRESULT ReadShapeParameter(IJSONObject* input, std::string_view key, GeometryType expected, Shape* shape) {
-  if (const auto object = Member<ComPtr<IJSONObject>>(input, key)) return ReadShape(*object, expected, shape);
-  return ParseShape(Member<String>(input, key).value_or(""), expected, shape);
+Shape ReadShapeParameter(IJSONObject* input, std::string_view key, GeometryType expected) {
+  if (const auto object = Member<ComPtr<IJSONObject>>(input, key)) return ReadShape(*object, expected);
+  return ParseShape(Member<String>(input, key).value_or(""), expected);
 }
 
 }  // namespace kelvo

@@ -18,6 +18,6 @@ HRESULT Take(IJSONObject* input, std::string_view key, GeometryType* value);
 HRESULT Take(IJSONObject* input, std::string_view key, SpatialRelation* value);
 
 // As Take, but of the expected type, and a failure says what is wrong with the shape.
-HRESULT ReadShapeParameter(IJSONObject* input, std::string_view key, GeometryType expected, Shape* shape);
+Shape ReadShapeParameter(IJSONObject* input, std::string_view key, GeometryType expected);
 
 }  // namespace kelvo

@@ -6,14 +6,13 @@
 
 namespace kelvo {
 
-HRESULT ReadPlainShape(std::string_view stored, const Projector* projector, Shape* shape) {
+void ReadPlainShape(std::string_view stored, const Projector* projector, Shape* shape) {
   shape->Clear();
-  if (stored.empty()) return S_OK;
-  RETURN_IF_FAILED(ReadStored(stored, shape->reference, shape));
-  if (projector) RETURN_IF_FAILED(projector->Apply(shape));
+  if (stored.empty()) return;
+  ReadStored(stored, shape->reference, shape);
+  if (projector) projector->Apply(shape);
   if (shape->HasArcs()) Densify(shape, 0, 0);
   if (shape->type == GeometryType::Polygon) geo::OrientRings(shape);
-  return S_OK;
 }
 
 }  // namespace kelvo

@@ -11,6 +11,6 @@ namespace kelvo {
 // Projected (`projector` may be null), arcs as chords, outer rings counter-clockwise and holes clockwise. It reads into
 // the memory of `shape`, whose reference says how fine the chords are. No bytes, or a shape without a place in the
 // projector's target, give an empty shape.
-HRESULT ReadPlainShape(std::string_view stored, const Projector* projector, Shape* shape);
+void ReadPlainShape(std::string_view stored, const Projector* projector, Shape* shape);
 
 }  // namespace kelvo

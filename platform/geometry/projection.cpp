@@ -4,7 +4,6 @@
 #include <tuple>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/bounded_cache.h"
 #include "geometry/detail/coordinate_system.h"
@@ -121,18 +120,17 @@ class Chain {
   mutable std::optional<std::pair<geo::WorldSpan, geo::WorldSpan>> m_worlds;
 };
 
-HRESULT FindChain(const ProjectionRoute& route, const Chain** chain) {
+const Chain& FindChain(const ProjectionRoute& route) {
   struct Chains : geo::BoundedCache<ProjectionRoute::Key, Chain> {
     Chains() : BoundedCache(32) { ProjContext(); }
   };
   thread_local Chains chains;
-  if ((*chain = chains.Find(route.key))) return S_OK;
+  if (const Chain* known = chains.Find(route.key)) return *known;
   Chain built;
   if (!built.Build(route)) {
-    return Refuse(E_INVALIDARG, Format("There is no way from '%s' to '%s'.", route.from->name, route.to->name));
+    Fail(E_INVALIDARG, Format("There is no way from '%s' to '%s'.", route.from->name, route.to->name));
   }
-  *chain = chains.Put(route.key, std::move(built));
-  return S_OK;
+  return *chains.Put(route.key, std::move(built));
 }
 
 bool MoveVertices(const Chain& chain, Shape* shape) {
@@ -187,20 +185,18 @@ Envelope MoveBox(const Chain& chain, const geo::CoordinateSystem& to, const Enve
   return moved;
 }
 
-// No route where the coordinates stay.
-HRESULT FindRoute(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const ProjectionRoute>* route) {
-  route->reset();
+// Null where the coordinates stay.
+std::shared_ptr<const ProjectionRoute> FindRoute(ISpatialReference* from, ISpatialReference* to) {
   const geo::SystemPtr &source = geo::SystemOf(from), &target = geo::SystemOf(to);
   if (!IsUsable(from) || !IsUsable(to)) {
     const geo::CoordinateSystem& unreadable = source->flaw.empty() ? *target : *source;
-    if (unreadable.flaw.empty() || (!IsUsable(from) && !IsUsable(to))) return S_OK;
-    return Refuse(E_INVALIDARG, Format("Nothing can be brought from or to the spatial reference '%s'. %s",
-                                       unreadable.name, unreadable.flaw));
+    if (unreadable.flaw.empty() || (!IsUsable(from) && !IsUsable(to))) return nullptr;
+    Fail(E_INVALIDARG,
+         Format("Nothing can be brought from or to the spatial reference '%s'. %s", unreadable.name, unreadable.flaw));
   }
-  if (from->IsEqual(to)) return S_OK;
-  *route = std::make_shared<ProjectionRoute>(
+  if (from->IsEqual(to)) return nullptr;
+  return std::make_shared<ProjectionRoute>(
       ProjectionRoute{source, target, {source->serial, target->serial, geo::StepsBetween(from, to)}});
-  return S_OK;
 }
 
 bool MoveShape(const Chain& chain, ISpatialReference* to, Shape* shape) {
@@ -230,40 +226,34 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
   if (!MoveShape(chain, to, shape)) return false;
   PutReference(to, shape);
   const geo::Mover move = [&](Vertex* place) { return chain.Move(&place->x, &place->y, &place->z); };
-  const HRESULT mended = Guarded([&] {
+  try {
     if (mayTear) geo::CutAtSeam(stored, move, shape);
     Vertex west{source.west, stored.VertexAt(0).y}, east{source.east, west.y};
     const bool isOnePlace = mayJoin && move(&west) && move(&east) && geo::Separation(west, east) <= TolerancesOf(to).xy;
     if (isOnePlace) geo::JoinAtSeam(stored, source, shape);
-    return S_OK;
-  });
-  if (mended == E_ABORT) Fail(mended);
-  // A stored shape that GEOS cannot work with must not end the query: it goes by its vertices.
-  if (Failed(mended)) ClearErrorInfo();
+  } catch (const HResultError& failure) {
+    // A stored shape that GEOS cannot work with must not end the query: it goes by its vertices.
+    if (failure.code == E_ABORT) throw;
+  }
   return true;
 }
 
-HRESULT Follow(const ProjectionRoute* route, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
-  if (!shape) return E_POINTER;
+bool Follow(const ProjectionRoute* route, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
   bool placed = true;
   if (route && !shape->IsEmpty()) {
-    const Chain* chain = nullptr;
-    RETURN_IF_FAILED(FindChain(*route, &chain));
+    const Chain& chain = FindChain(*route);
     if (shape->type == GeometryType::Envelope) {
-      *shape = EnvelopeShape(MoveBox(*chain, *route->to, geo::PlainBounds(*shape)));
+      *shape = EnvelopeShape(MoveBox(chain, *route->to, geo::PlainBounds(*shape)));
       placed = !shape->IsEmpty();
     } else if (shape->type == GeometryType::Polyline || shape->type == GeometryType::Polygon) {
-      RETURN_IF_FAILED(Guarded([&] {
-        placed = MoveAcrossSeams(*chain, from, to, shape);
-        return S_OK;
-      }));
+      placed = MoveAcrossSeams(chain, from, to, shape);
     } else {
-      placed = MoveShape(*chain, to, shape);
+      placed = MoveShape(chain, to, shape);
     }
   }
   if (!placed) shape->Clear();
   PutReference(to, shape);
-  return placed ? S_OK : S_FALSE;
+  return placed;
 }
 
 }  // namespace
@@ -271,36 +261,30 @@ HRESULT Follow(const ProjectionRoute* route, ISpatialReference* from, ISpatialRe
 Projector::Projector(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const ProjectionRoute> route)
     : m_from(from), m_to(to), m_route(std::move(route)) {}
 
-HRESULT Projector::Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector) {
-  if (!projector) return E_POINTER;
-  projector->reset();
-  std::shared_ptr<const ProjectionRoute> route;
-  RETURN_IF_FAILED(FindRoute(from, to, &route));
-  if (const Chain* chain = nullptr; route) RETURN_IF_FAILED(FindChain(*route, &chain));
-  *projector = std::make_shared<Projector>(from, to, std::move(route));
-  return S_OK;
+std::shared_ptr<const Projector> Projector::Create(ISpatialReference* from, ISpatialReference* to) {
+  std::shared_ptr<const ProjectionRoute> route = FindRoute(from, to);
+  if (route) FindChain(*route);
+  return std::make_shared<Projector>(from, to, std::move(route));
 }
 
-HRESULT Projector::Apply(Shape* shape) const { return Follow(m_route.get(), m_from, m_to, shape); }
+bool Projector::Apply(Shape* shape) const { return Follow(m_route.get(), m_from, m_to, shape); }
 
-HRESULT Project(Shape* shape, ISpatialReference* to) {
-  if (!shape) return E_POINTER;
-  std::shared_ptr<const ProjectionRoute> route;
-  RETURN_IF_FAILED(FindRoute(shape->reference, to, &route));
+bool Project(Shape* shape, ISpatialReference* to) {
+  const std::shared_ptr<const ProjectionRoute> route = FindRoute(shape->reference, to);
   const ComPtr<ISpatialReference> from = shape->reference;
   return Follow(route.get(), from, to, shape);
 }
 
-HRESULT Envelope::Project(ISpatialReference* to) {
+bool Envelope::Project(ISpatialReference* to) {
   // An extent without a place on the map is no reason to do without the map.
   if (IsUsable(reference) ? !ReasonUnreadable(to).empty() : IsUsable(to) && !ReasonUnreadable(reference).empty()) {
     *this = {.reference = to};
-    return S_FALSE;
+    return false;
   }
   Shape shape = EnvelopeShape(*this);
-  const HRESULT result = kelvo::Project(&shape, to);
-  if (Succeeded(result)) *this = shape.Bounds();
-  return result;
+  const bool isPlaced = kelvo::Project(&shape, to);
+  *this = shape.Bounds();
+  return isPlaced;
 }
 
 }  // namespace kelvo

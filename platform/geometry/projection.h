@@ -22,10 +22,10 @@ struct IGeoTransformation : IUnknown {
   virtual const String& Name() noexcept = 0;
 };
 
-// A code, {"code":1672,"forward":false} or {"steps":[...]}, also as text. Absent or null: S_FALSE; unreadable or
-// unknown: E_INVALIDARG.
-HRESULT ReadTransformation(const Variant& json, IGeoTransformation** transformation);
-HRESULT ReadTransformations(const Variant& json, std::vector<ComPtr<IGeoTransformation>>* list);
+// A code, {"code":1672,"forward":false} or {"steps":[...]}, also as text. Absent or null: none; unreadable or unknown:
+// E_INVALIDARG.
+ComPtr<IGeoTransformation> ReadTransformation(const Variant& json);
+std::vector<ComPtr<IGeoTransformation>> ReadTransformations(const Variant& json);
 // Whether it leads from the one datum to the other; `forward` (may be null) is false when it must run backwards.
 bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatialReference* to, bool* forward);
 
@@ -33,35 +33,40 @@ bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatial
 // the best for the place is taken.
 // Adds the given one, else the first of the map's that joins `reference` with `data`, if there is any. E_INVALIDARG
 // when the given one does not fit.
-HRESULT AddTransformation(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* data,
-                          IGeoTransformation* given, ComPtr<ISpatialReference>* reference);
+void AddTransformation(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* data,
+                       IGeoTransformation* given, ComPtr<ISpatialReference>* reference);
 // The same reference with the transformations of `like`, for shapes that name theirs by themselves.
 ComPtr<ISpatialReference> WithTransformationsOf(ISpatialReference* like, ISpatialReference* reference);
 
-// In place. With no reference or the unknown one on either side the coordinates stay. S_FALSE and an empty shape when
-// a vertex has no place in the target: whoever stores must refuse it.
-HRESULT Project(Shape* shape, ISpatialReference* to);
+// In place. With no reference or the unknown one on either side the coordinates stay. False and an empty shape when a
+// vertex has no place in the target: whoever stores must refuse it.
+bool Project(Shape* shape, ISpatialReference* to);
 
 struct ProjectionRoute;
 
 // The way between two references. Any thread may use it.
 class Projector {
  public:
-  static HRESULT Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector);
+  static std::shared_ptr<const Projector> Create(ISpatialReference* from, ISpatialReference* to);
   Projector(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const ProjectionRoute> route);
 
   ISpatialReference* From() const { return m_from; }
   ISpatialReference* To() const { return m_to; }
   bool MovesNothing() const { return !m_route; }
   // As Project, whatever reference the shape names.
-  HRESULT Apply(Shape* shape) const;
+  bool Apply(Shape* shape) const;
+
+  // For callers who still hand HRESULTs on.
+  static HRESULT Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector) {
+    return GuardedOut(projector, [&] { return Create(from, to); });
+  }
 
  private:
   ComPtr<ISpatialReference> m_from, m_to;
   std::shared_ptr<const ProjectionRoute> m_route;
 };
 
-// MGRS and USNG, blanks allowed: the middle of the square. S_FALSE when the text is neither.
-HRESULT FromGridNotation(std::string_view text, ISpatialReference* reference, double* x, double* y);
+// MGRS and USNG, blanks allowed: the middle of the square. None when the text is neither.
+std::optional<Vertex> FromGridNotation(std::string_view text, ISpatialReference* reference);
 
 }  // namespace kelvo

@@ -8,7 +8,6 @@
 #include <mutex>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geometry/detail/bounded_cache.h"
 #include "geometry/detail/coordinate_system.h"
 #include "geometry/detail/wkt_safety.h"
@@ -25,56 +24,55 @@ constexpr size_t kMaxDefinitionBytes = 32 * 1024;
 
 // The references of the process by what they were asked for. PROJ is not called under the lock.
 template <class Create>
-HRESULT Remembered(const String& key, ISpatialReference** reference, Create&& create) {
+ComPtr<ISpatialReference> Remembered(const String& key, Create&& create) {
   static std::mutex mutex;
   // Never destroyed: threads may still ask while the process ends.
   static auto& cache = *new geo::BoundedCache<String, ComPtr<ISpatialReference>>(512);
   {
     const std::lock_guard lock(mutex);
-    if (const auto* known = cache.Find(key)) return known->CopyTo(reference);
+    if (const auto* known = cache.Find(key)) return *known;
   }
-  ComPtr<ISpatialReference> made;
-  RETURN_IF_FAILED(create(made.Out()));
+  ComPtr<ISpatialReference> made = create();
   const std::lock_guard lock(mutex);
-  return cache.Put(key, std::move(made))->CopyTo(reference);
+  return *cache.Put(key, std::move(made));
 }
 
-HRESULT ReferenceOf(const PJ* crs, int32_t code, ISpatialReference** reference) {
+ComPtr<ISpatialReference> ReferenceOf(const PJ* crs, int32_t code) {
   geo::SystemPtr system = crs ? CoordinateSystem::Of(crs, code) : nullptr;
-  if (!system) return Refuse(E_INVALIDARG, "The spatial reference is neither geographic nor projected.");
-  return geo::MakeReference(std::move(system), {}).CopyTo(reference);
+  if (!system) Fail(E_INVALIDARG, "The spatial reference is neither geographic nor projected.");
+  return geo::MakeReference(std::move(system), {});
 }
 
-HRESULT LookUp(int32_t code, int32_t verticalCode, ISpatialReference** reference) {
+ComPtr<ISpatialReference> LookUp(int32_t code, int32_t verticalCode) {
   Pj crs = geo::FindByCode(code, PJ_CATEGORY_CRS);
-  if (!crs) return Refuse(E_INVALIDARG, Format("The spatial reference %d is unknown.", code));
-  if (verticalCode == 0) return ReferenceOf(crs.get(), code, reference);
+  if (!crs) Fail(E_INVALIDARG, Format("The spatial reference %d is unknown.", code));
+  if (verticalCode == 0) return ReferenceOf(crs.get(), code);
 
   const Pj vertical = geo::FindByCode(verticalCode, PJ_CATEGORY_CRS);
   if (!vertical || proj_get_type(vertical.get()) != PJ_TYPE_VERTICAL_CRS) {
-    return Refuse(E_INVALIDARG, Format("The vertical reference %d is unknown.", verticalCode));
+    Fail(E_INVALIDARG, Format("The vertical reference %d is unknown.", verticalCode));
   }
   const Pj horizontal(proj_crs_demote_to_2D(ProjContext(), nullptr, crs.get()));
   const String name = geo::NameOf(horizontal.get()) + " + " + geo::NameOf(vertical.get());
   crs.reset(horizontal ? proj_create_compound_crs(ProjContext(), name.c_str(), horizontal.get(), vertical.get())
                        : nullptr);
-  return ReferenceOf(crs.get(), code, reference);
+  return ReferenceOf(crs.get(), code);
 }
 
-HRESULT MakeAzimuthal(double longitude, double latitude, ISpatialReference** reference) {
+ComPtr<ISpatialReference> MakeAzimuthal(double longitude, double latitude) {
   const Pj base = geo::FindByCode(kWgs84, PJ_CATEGORY_CRS);
   const Pj projection(proj_create_conversion_lambert_azimuthal_equal_area(
       ProjContext(), latitude, std::remainder(longitude, 360), 0, 0, nullptr, 0, nullptr, 0));
   const Pj axes(proj_create_cartesian_2D_cs(ProjContext(), PJ_CART2D_EASTING_NORTHING, nullptr, 0));
   const Pj crs(proj_create_projected_crs(ProjContext(), "Azimuthal", base.get(), projection.get(), axes.get()));
-  return ReferenceOf(crs.get(), 0, reference);
+  return ReferenceOf(crs.get(), 0);
 }
 
-HRESULT ReadWkt(const String& text, ISpatialReference** reference) {
+ComPtr<ISpatialReference> ReadWkt(const String& text) {
   const char* const options[] = {"STRICT=NO", nullptr};
   const Pj crs(proj_create_from_wkt(ProjContext(), text.c_str(), options, nullptr, nullptr));
-  if (!crs || !proj_is_crs(crs.get())) return Refuse(E_INVALIDARG, "The spatial reference cannot be read.");
-  if (proj_get_type(crs.get()) == PJ_TYPE_ENGINEERING_CRS) return UnknownReference().CopyTo(reference);
+  if (!crs || !proj_is_crs(crs.get())) Fail(E_INVALIDARG, "The spatial reference cannot be read.");
+  if (proj_get_type(crs.get()) == PJ_TYPE_ENGINEERING_CRS) return UnknownReference();
 
   // The id that a text claims counts only when the text says the same as the database.
   const Pj horizontal = geo::HorizontalPart(crs.get());
@@ -82,9 +80,9 @@ HRESULT ReadWkt(const String& text, ISpatialReference** reference) {
   const PJ* claimant = bound ? horizontal.get() : crs.get();
   const int32_t code = geo::NumberOf(claimant, nullptr);
   if (code != 0 && geo::AreEquivalent(claimant, geo::FindByCode(code, PJ_CATEGORY_CRS).get())) {
-    return FindReference(code, 0, reference);
+    return FindReference(code);
   }
-  return ReferenceOf(crs.get(), 0, reference);
+  return ReferenceOf(crs.get(), 0);
 }
 
 std::optional<int32_t> CodeIn(std::string_view text) {
@@ -94,16 +92,16 @@ std::optional<int32_t> CodeIn(std::string_view text) {
 }
 
 // "EPSG:25832+7837", "urn:ogc:def:crs:EPSG::25832", "http://www.opengis.net/def/crs/EPSG/0/25832".
-HRESULT ReadIdentifier(std::string_view text, ISpatialReference** reference) {
+ComPtr<ISpatialReference> ReadIdentifier(std::string_view text) {
   const size_t cut = text.find_last_of(":/#");
   const String prefix = ToUpper(text.substr(0, cut == text.npos ? 0 : cut));
   const auto [horizontal, vertical] = SplitOnce(text.substr(cut + 1), '+');
-  if (EqualNoCase(horizontal, "CRS84")) return FindReference(kWgs84, 0, reference);
+  if (EqualNoCase(horizontal, "CRS84")) return FindReference(kWgs84);
   const bool named =
       prefix.empty() || geo::AnyAuthority([&](const char* name) { return prefix.find(name) != prefix.npos; });
   const auto code = CodeIn(horizontal), verticalCode = vertical.empty() ? 0 : CodeIn(vertical);
-  if (!named || !code || !verticalCode) return Refuse(E_INVALIDARG, "The spatial reference cannot be read.");
-  return FindReference(*code, *verticalCode, reference);
+  if (!named || !code || !verticalCode) Fail(E_INVALIDARG, "The spatial reference cannot be read.");
+  return FindReference(*code, *verticalCode);
 }
 
 }  // namespace
@@ -131,41 +129,32 @@ ComPtr<ISpatialReference> UnreadableReference(String name, String reason) {
 
 const String& ReasonUnreadable(ISpatialReference* reference) { return geo::SystemOf(reference)->flaw; }
 
-HRESULT FindReference(int32_t code, int32_t verticalCode, ISpatialReference** reference) {
-  if (!reference) return E_POINTER;
-  *reference = nullptr;
-  return Remembered(std::to_string(code) + '+' + std::to_string(verticalCode), reference,
-                    [&](ISpatialReference** made) { return LookUp(code, verticalCode, made); });
+ComPtr<ISpatialReference> FindReference(int32_t code, int32_t verticalCode) {
+  return Remembered(std::to_string(code) + '+' + std::to_string(verticalCode),
+                    [&] { return LookUp(code, verticalCode); });
 }
 
-HRESULT ParseReference(std::string_view text, ISpatialReference** reference) {
-  if (!reference) return E_POINTER;
-  *reference = nullptr;
+ComPtr<ISpatialReference> ParseReference(std::string_view text) {
   text = Trim(text);
-  if (text.find_first_of("[(") == text.npos) return ReadIdentifier(text, reference);
+  if (text.find_first_of("[(") == text.npos) return ReadIdentifier(text);
   if (text.size() > kMaxDefinitionBytes || text.find('\0') != text.npos) {
-    return Refuse(E_INVALIDARG, "The spatial reference cannot be read.");
+    Fail(E_INVALIDARG, "The spatial reference cannot be read.");
   }
   // PROJ takes printed quotes for straight ones.
   const String wkt = Replace(Replace(text, "\u201C", "\""), "\u201D", "\"");
-  if (const String danger = geo::FindDanger(wkt); !danger.empty()) return Refuse(E_INVALIDARG, danger);
-  return Remembered(wkt, reference, [&](ISpatialReference** made) { return ReadWkt(wkt, made); });
+  if (const String danger = geo::FindDanger(wkt); !danger.empty()) Fail(E_INVALIDARG, danger);
+  return Remembered(wkt, [&] { return ReadWkt(wkt); });
 }
 
-HRESULT WithTolerances(ISpatialReference* reference, const Tolerances& tolerances, ISpatialReference** other) {
-  if (!reference || !other) return E_POINTER;
+ComPtr<ISpatialReference> WithTolerances(ISpatialReference* reference, const Tolerances& tolerances) {
   const auto made = geo::MakeReference(geo::SystemOf(reference), tolerances);
-  return (made->Tolerance() == reference->Tolerance() ? ComPtr(reference) : made).CopyTo(other);
+  return made->Tolerance() == reference->Tolerance() ? ComPtr(reference) : made;
 }
 
-HRESULT LocalReference(double longitude, double latitude, ISpatialReference** reference) {
-  if (!reference) return E_POINTER;
-  *reference = nullptr;
-  if (!(std::abs(longitude) <= 360 && std::abs(latitude) <= 90)) {
-    return Refuse(E_INVALIDARG, "The place is not on the globe.");
-  }
-  return Remembered(NumberText(longitude) + ' ' + NumberText(latitude), reference,
-                    [&](ISpatialReference** made) { return MakeAzimuthal(longitude, latitude, made); });
+ComPtr<ISpatialReference> LocalReference(double longitude, double latitude) {
+  if (!(std::abs(longitude) <= 360 && std::abs(latitude) <= 90)) Fail(E_INVALIDARG, "The place is not on the globe.");
+  return Remembered(NumberText(longitude) + ' ' + NumberText(latitude),
+                    [&] { return MakeAzimuthal(longitude, latitude); });
 }
 
 String Wkt1Definition(ISpatialReference* reference) {

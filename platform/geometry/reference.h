@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "com/unknown.h"
@@ -72,21 +73,21 @@ inline constexpr int32_t kWgs84 = 4326;
 // The reference of data that lies nowhere in particular.
 ComPtr<ISpatialReference> UnknownReference();
 // `verticalCode` 0 for none. E_INVALIDARG for an unknown code.
-HRESULT FindReference(int32_t code, int32_t verticalCode, ISpatialReference** reference);
+ComPtr<ISpatialReference> FindReference(int32_t code, int32_t verticalCode = 0);
 // WKT 1 or 2, "EPSG:25832", an OGC URI or URN, or a plain number. Anything that names a file is refused.
-HRESULT ParseReference(std::string_view text, ISpatialReference** reference);
+ComPtr<ISpatialReference> ParseReference(std::string_view text);
 // Values of 0 or below count as the default.
-HRESULT WithTolerances(ISpatialReference* reference, const Tolerances& tolerances, ISpatialReference** other);
+ComPtr<ISpatialReference> WithTolerances(ISpatialReference* reference, const Tolerances& tolerances);
 // Lambert azimuthal equal-area in metres, centred on that place of 4326.
-HRESULT LocalReference(double longitude, double latitude, ISpatialReference** reference);
-// S_FALSE without a vertical part.
-HRESULT HeightModel(ISpatialReference* reference, String* json);
+ComPtr<ISpatialReference> LocalReference(double longitude, double latitude);
+// As JSON; none without a vertical part.
+std::optional<String> HeightModel(ISpatialReference* reference);
 // The WKT 1 that a GeoPackage keeps; "undefined" for what has none.
 String Wkt1Definition(ISpatialReference* reference);
 
-// S_FALSE for a code that is no such unit. As an area unit, the EPSG code of a length stands for its square.
-HRESULT FindLinearUnit(int32_t code, Unit* unit);
-HRESULT FindAreaUnit(int32_t code, Unit* unit);
+// None for a code that is no such unit. As an area unit, the EPSG code of a length stands for its square.
+std::optional<Unit> FindLinearUnit(int32_t code);
+std::optional<Unit> FindAreaUnit(int32_t code);
 Unit SquareOf(const Unit& linear);
 // A factor of 0 counts as 1.
 double Convert(double value, const Unit& from, const Unit& to);

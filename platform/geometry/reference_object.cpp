@@ -103,11 +103,7 @@ class SpatialReference : public Object<ISpatialReference, IClone, IPersistStream
     return json;
   }
 
-  HRESULT Read(const String& text) {
-    ComPtr<ISpatialReference> read;
-    RETURN_IF_FAILED(ReadReference(Variant(text), read.Out()));
-    return Become(read);
-  }
+  HRESULT Read(const String& text) { return Become(ReadReference(Variant(text))); }
 
   // Only an object that was just created by its class id may be filled: all others are shared between threads.
   HRESULT Become(ISpatialReference* other) {

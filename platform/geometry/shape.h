@@ -1,6 +1,7 @@
 #pragma once
 
 #include <limits>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -39,11 +40,23 @@ enum class SpatialRelation : int32_t {
   Crosses = 7,
 };
 
-// Null for a code without a text. Texts are read with and without their prefix, in any case; else E_INVALIDARG.
+// Null for a code without a text. Texts are read with and without their prefix, in any case.
 const char* TypeText(GeometryType type);
 const char* TypeText(SpatialRelation relation);
-HRESULT ParseType(std::string_view text, GeometryType* type);
-HRESULT ParseType(std::string_view text, SpatialRelation* relation);
+std::optional<GeometryType> GeometryTypeOf(std::string_view text);
+std::optional<SpatialRelation> SpatialRelationOf(std::string_view text);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT ParseType(std::string_view text, GeometryType* type) {
+  const auto found = GeometryTypeOf(text);
+  *type = found.value_or(*type);
+  return found ? S_OK : E_INVALIDARG;
+}
+inline HRESULT ParseType(std::string_view text, SpatialRelation* relation) {
+  const auto found = SpatialRelationOf(text);
+  *relation = found.value_or(*relation);
+  return found ? S_OK : E_INVALIDARG;
+}
 
 // An ordinate that is not set.
 inline constexpr double kNoOrdinate = std::numeric_limits<double>::quiet_NaN();
@@ -94,8 +107,8 @@ struct Envelope {
   void Union(const Envelope& other);
   // With `ratio` about the centre by the factors, else by the distances on each side.
   void Expand(double dx, double dy, bool ratio);
-  // The box of the densified edges. S_FALSE and empty when nothing of it has a place in the target.
-  HRESULT Project(ISpatialReference* to);
+  // The box of the densified edges. False and empty when nothing of it has a place in the target.
+  bool Project(ISpatialReference* to);
 };
 
 // A geometry as a value. Rings repeat their first vertex and holes follow their outer ring. A point and a multipoint

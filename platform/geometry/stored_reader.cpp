@@ -2,7 +2,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "com/error_info.h"
 #include "geometry/detail/structure.h"
 #include "geometry/detail/wkb.h"
 #include "geometry/stored.h"
@@ -267,52 +266,53 @@ bool ReadUsualPoint(std::string_view bytes, double (&position)[2]) {
          std::isfinite(position[1]);
 }
 
-HRESULT Malformed() { return Refuse(E_INVALID_GEOMETRY, "The stored geometry is malformed."); }
+[[noreturn]] void RefuseMalformed() { Fail(E_INVALID_GEOMETRY, "The stored geometry is malformed."); }
 
 }  // namespace
 
-HRESULT ReadStored(std::string_view bytes, ISpatialReference* reference, Shape* shape) {
-  if (!shape) return E_POINTER;
+bool TryReadStored(std::string_view bytes, ISpatialReference* reference, Shape* shape) {
   shape->Clear();
   if (shape->reference.Get() != reference) shape->reference = reference;
   ByteReader reader(bytes);
   Header header;
-  if (reader.ReadHeader(&header) && ShapeReader(reader, *shape).Read()) return S_OK;
+  if (reader.ReadHeader(&header) && ShapeReader(reader, *shape).Read()) return true;
   shape->Clear();
-  return Malformed();
+  return false;
 }
 
-HRESULT StoredEnvelope(std::string_view bytes, Envelope* envelope) {
-  if (!envelope) return E_POINTER;
-  if (double at[2]; ReadUsualPoint(bytes, at)) {
-    *envelope = {at[0], at[1], at[0], at[1], std::move(envelope->reference)};
-    return S_OK;
-  }
+void ReadStored(std::string_view bytes, ISpatialReference* reference, Shape* shape) {
+  if (!TryReadStored(bytes, reference, shape)) RefuseMalformed();
+}
+
+std::optional<Envelope> TryStoredEnvelope(std::string_view bytes) {
+  if (double at[2]; ReadUsualPoint(bytes, at)) return Envelope{at[0], at[1], at[0], at[1]};
   ByteReader reader(bytes);
   Header header;
-  if (!reader.ReadHeader(&header)) return Malformed();
-  Envelope box;
-  if (header.hasBox) {
-    box = {header.box[0], header.box[2], header.box[1], header.box[3]};
-  } else {
-    thread_local Shape shape;
-    shape.Clear();
-    if (!ShapeReader(reader, shape).Read()) return Malformed();
-    box = geo::PlainBounds(shape);
-  }
-  box.reference = std::move(envelope->reference);
-  *envelope = std::move(box);
-  return S_OK;
+  if (!reader.ReadHeader(&header)) return std::nullopt;
+  if (header.hasBox) return Envelope{header.box[0], header.box[2], header.box[1], header.box[3]};
+  thread_local Shape shape;
+  shape.Clear();
+  return ShapeReader(reader, shape).Read() ? std::optional(geo::PlainBounds(shape)) : std::nullopt;
 }
 
-HRESULT ReadStoredHeader(std::string_view bytes, StoredHeader* header) {
-  if (!header) return E_POINTER;
+Envelope StoredEnvelope(std::string_view bytes) {
+  std::optional<Envelope> envelope = TryStoredEnvelope(bytes);
+  if (!envelope) RefuseMalformed();
+  return *std::move(envelope);
+}
+
+std::optional<StoredHeader> TryReadStoredHeader(std::string_view bytes) {
   ByteReader reader(bytes);
   Header read;
   Tag tag;
-  if (!reader.ReadHeader(&read) || !reader.ReadTag(&tag)) return Malformed();
-  *header = {read.srsId, tag.Row().name, tag.type > Wkb::Collection, tag.hasZ, tag.hasM};
-  return S_OK;
+  if (!reader.ReadHeader(&read) || !reader.ReadTag(&tag)) return std::nullopt;
+  return StoredHeader{read.srsId, tag.Row().name, tag.type > Wkb::Collection, tag.hasZ, tag.hasM};
+}
+
+StoredHeader ReadStoredHeader(std::string_view bytes) {
+  const std::optional<StoredHeader> header = TryReadStoredHeader(bytes);
+  if (!header) RefuseMalformed();
+  return *header;
 }
 
 }  // namespace kelvo

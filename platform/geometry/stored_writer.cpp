@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "com/error_info.h"
 #include "geometry/detail/structure.h"
 #include "geometry/detail/wkb.h"
 #include "geometry/stored.h"
@@ -126,14 +125,11 @@ class ShapeWriter {
 
 }  // namespace
 
-HRESULT WriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
-  if (!bytes) return E_POINTER;
-  if (const char* flaw = geo::FindFlaw(shape)) return Refuse(E_INVALID_GEOMETRY, flaw);
-  if (shape.type == GeometryType::Envelope) return WriteStored(PolygonShape(shape.Bounds()), srsId, bytes, form);
+const char* TryWriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
+  if (const char* flaw = geo::FindFlaw(shape)) return flaw;
+  if (shape.type == GeometryType::Envelope) return TryWriteStored(PolygonShape(shape.Bounds()), srsId, bytes, form);
   const bool points = shape.type == GeometryType::Point || shape.type == GeometryType::Multipoint;
-  if (!points && !geo::HasSegments(shape.type)) {
-    return Refuse(E_INVALID_GEOMETRY, "A geometry of this type cannot be stored.");
-  }
+  if (!points && !geo::HasSegments(shape.type)) return "A geometry of this type cannot be stored.";
 
   bytes->clear();
   bytes->reserve(49 + 13 * shape.PartCount() + shape.ordinates.size() * sizeof(double));
@@ -147,7 +143,11 @@ HRESULT WriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm
   } else {
     writer.WritePolygons(lone);
   }
-  return S_OK;
+  return nullptr;
+}
+
+void WriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
+  if (const char* flaw = TryWriteStored(shape, srsId, bytes, form)) Fail(E_INVALID_GEOMETRY, flaw);
 }
 
 }  // namespace kelvo

@@ -4,7 +4,6 @@
 #include <ranges>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "com/variant.h"
 #include "geometry/detail/coordinate_system.h"
 #include "geometry/detail/json_values.h"
@@ -33,16 +32,16 @@ class Transformation : public Object<IGeoTransformation> {
 
 const Transformation& Of(IGeoTransformation* transformation) { return *static_cast<Transformation*>(transformation); }
 
-HRESULT Unreadable() { return Refuse(E_INVALIDARG, "The datum transformation cannot be read."); }
+[[noreturn]] void RefuseUnreadable() { Fail(E_INVALIDARG, "The datum transformation cannot be read."); }
 
-HRESULT MakeTransformation(std::vector<DatumStep> steps, IGeoTransformation** transformation) {
+ComPtr<IGeoTransformation> MakeTransformation(std::vector<DatumStep> steps) {
   const auto made = Make<Transformation>();
   for (const DatumStep& step : steps) {
     const Pj operation = geo::FindByCode(step.code, PJ_CATEGORY_COORDINATE_OPERATION);
     String from = geo::DatumOf(Pj(operation ? proj_get_source_crs(ProjContext(), operation.get()) : nullptr).get());
     String to = geo::DatumOf(Pj(operation ? proj_get_target_crs(ProjContext(), operation.get()) : nullptr).get());
     if (from.empty() || to.empty() || !proj_coordoperation_is_instantiable(ProjContext(), operation.get())) {
-      return Refuse(E_INVALIDARG, Format("The datum transformation %d is unknown or lacks its grid.", step.code));
+      Fail(E_INVALIDARG, Format("The datum transformation %d is unknown or lacks its grid.", step.code));
     }
     if (!step.forward) std::swap(from, to);
     if (made->fromDatum.empty()) {
@@ -50,13 +49,13 @@ HRESULT MakeTransformation(std::vector<DatumStep> steps, IGeoTransformation** tr
     } else if (made->toDatum == from) {
       made->name += " + ";
     } else {
-      return Refuse(E_INVALIDARG, "The steps of the datum transformation do not follow each other.");
+      Fail(E_INVALIDARG, "The steps of the datum transformation do not follow each other.");
     }
     made->name += geo::NameOf(operation.get());
     made->toDatum = to;
   }
   made->steps = std::move(steps);
-  return made.CopyTo(transformation);
+  return made;
 }
 
 bool ReadStep(const Variant& json, std::vector<DatumStep>* steps) {
@@ -102,33 +101,27 @@ std::vector<DatumStep> geo::StepsBetween(ISpatialReference* from, ISpatialRefere
   return {};
 }
 
-HRESULT ReadTransformation(const Variant& json, IGeoTransformation** transformation) {
-  if (!transformation) return E_POINTER;
-  *transformation = nullptr;
-  Variant value;
-  RETURN_IF_FAILED(geo::ParseIfDocument(json, &value));
-  if (value.IsNothing()) return S_FALSE;
+ComPtr<IGeoTransformation> ReadTransformation(const Variant& json) {
+  const Variant value = geo::ParseIfDocument(json);
+  if (value.IsNothing()) return nullptr;
   std::vector<DatumStep> steps;
-  return ReadSteps(value, &steps) ? MakeTransformation(std::move(steps), transformation) : Unreadable();
+  if (!ReadSteps(value, &steps)) RefuseUnreadable();
+  return MakeTransformation(std::move(steps));
 }
 
-HRESULT ReadTransformations(const Variant& json, std::vector<ComPtr<IGeoTransformation>>* list) {
-  if (!list) return E_POINTER;
-  list->clear();
-  Variant value;
-  RETURN_IF_FAILED(geo::ParseIfDocument(json, &value));
-  if (value.IsNothing()) return S_FALSE;
+std::vector<ComPtr<IGeoTransformation>> ReadTransformations(const Variant& json) {
+  const Variant value = geo::ParseIfDocument(json);
+  if (value.IsNothing()) return {};
   const auto array = query<IJSONArray>(value.Object());
-  if (!array) return Unreadable();
-  std::vector<ComPtr<IGeoTransformation>> read(array->Count());
+  if (!array) RefuseUnreadable();
+  std::vector<ComPtr<IGeoTransformation>> list(array->Count());
   for (int32_t i = 0; i < array->Count(); ++i) {
     Variant element;
-    RETURN_IF_FAILED(array->GetVariant(i, &element));
-    RETURN_IF_FAILED(ReadTransformation(element, read[i].Out()));
-    if (!read[i]) return Unreadable();
+    ThrowIfFailed(array->GetVariant(i, &element));
+    list[i] = ReadTransformation(element);
+    if (!list[i]) RefuseUnreadable();
   }
-  *list = std::move(read);
-  return S_OK;
+  return list;
 }
 
 void AppendTransformation(IGeoTransformation* transformation, String* out) {
@@ -155,22 +148,21 @@ bool Joins(IGeoTransformation* transformation, ISpatialReference* from, ISpatial
   return true;
 }
 
-HRESULT AddTransformation(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* data,
-                          IGeoTransformation* given, ComPtr<ISpatialReference>* reference) {
+void AddTransformation(std::span<const ComPtr<IGeoTransformation>> ofMap, ISpatialReference* data,
+                       IGeoTransformation* given, ComPtr<ISpatialReference>* reference) {
   ISpatialReference* const own = *reference;
-  if (!IsUsable(data) || !IsUsable(own)) return S_OK;
+  if (!IsUsable(data) || !IsUsable(own)) return;
   const auto joins = [&](IGeoTransformation* transformation) { return Joins(transformation, data, own, nullptr); };
   if (given && !joins(given)) {
-    if (data->IsEqual(own)) return S_OK;
-    return Refuse(E_INVALIDARG, Format("The datum transformation '%s' does not lead from '%s' to '%s'.", given->Name(),
-                                       data->Name(), own->Name()));
+    if (data->IsEqual(own)) return;
+    Fail(E_INVALIDARG, Format("The datum transformation '%s' does not lead from '%s' to '%s'.", given->Name(),
+                              data->Name(), own->Name()));
   }
   const auto first = std::ranges::find_if(ofMap, joins);
-  if (!given && first == ofMap.end()) return S_OK;
+  if (!given && first == ofMap.end()) return;
   geo::Transformations all = geo::TransformationsOf(own);
   all.push_back(given ? given : first->Get());
   *reference = geo::WithTransformations(own, std::move(all));
-  return S_OK;
 }
 
 ComPtr<ISpatialReference> WithTransformationsOf(ISpatialReference* like, ISpatialReference* reference) {

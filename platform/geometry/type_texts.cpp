@@ -50,15 +50,11 @@ const char* FindText(std::span<const Row<Code>> rows, Code code) {
 }
 
 template <class Code>
-HRESULT FindCode(std::span<const Row<Code>> rows, std::string_view prefix, std::string_view text, Code* code) {
-  if (!code) return E_POINTER;
+std::optional<Code> FindCode(std::span<const Row<Code>> rows, std::string_view prefix, std::string_view text) {
   for (const auto& row : rows) {
-    if (EqualNoCase(text, row.text) || EqualNoCase(text, row.text + prefix.size())) {
-      *code = row.code;
-      return S_OK;
-    }
+    if (EqualNoCase(text, row.text) || EqualNoCase(text, row.text + prefix.size())) return row.code;
   }
-  return E_INVALIDARG;
+  return std::nullopt;
 }
 
 }  // namespace
@@ -66,12 +62,12 @@ HRESULT FindCode(std::span<const Row<Code>> rows, std::string_view prefix, std::
 const char* TypeText(GeometryType type) { return FindText<GeometryType>(kTypes, type); }
 const char* TypeText(SpatialRelation relation) { return FindText<SpatialRelation>(kRelations, relation); }
 
-HRESULT ParseType(std::string_view text, GeometryType* type) {
-  return FindCode<GeometryType>(kTypes, kTypePrefix, text, type);
+std::optional<GeometryType> GeometryTypeOf(std::string_view text) {
+  return FindCode<GeometryType>(kTypes, kTypePrefix, text);
 }
 
-HRESULT ParseType(std::string_view text, SpatialRelation* relation) {
-  return FindCode<SpatialRelation>(kRelations, kRelationPrefix, text, relation);
+std::optional<SpatialRelation> SpatialRelationOf(std::string_view text) {
+  return FindCode<SpatialRelation>(kRelations, kRelationPrefix, text);
 }
 
 }  // namespace kelvo

@@ -14,27 +14,23 @@ double FactorOf(const Unit& unit) { return unit.factor == 0 ? 1 : unit.factor; }
 
 }  // namespace
 
-HRESULT FindLinearUnit(int32_t code, Unit* unit) {
-  if (!unit) return E_POINTER;
+std::optional<Unit> FindLinearUnit(int32_t code) {
   const char *name = nullptr, *category = nullptr;
   double factor = 0;
   if (!proj_uom_get_info_from_database(geo::ProjContext(), "EPSG", std::to_string(code).c_str(), &name, &factor,
                                        &category) ||
       std::strcmp(category, "linear") != 0) {
-    return S_FALSE;
+    return std::nullopt;
   }
-  *unit = {code, factor, name};
-  return S_OK;
+  return Unit{code, factor, name};
 }
 
-HRESULT FindAreaUnit(int32_t code, Unit* unit) {
-  if (!unit) return E_POINTER;
-  Unit linear;
-  const HRESULT found = FindLinearUnit(code == kSquareMetre || code == kShortSquareMetre ? kMetre : code, &linear);
-  if (found != S_OK) return found;
-  *unit = SquareOf(linear);
-  unit->code = code;
-  return S_OK;
+std::optional<Unit> FindAreaUnit(int32_t code) {
+  const auto linear = FindLinearUnit(code == kSquareMetre || code == kShortSquareMetre ? kMetre : code);
+  if (!linear) return std::nullopt;
+  Unit unit = SquareOf(*linear);
+  unit.code = code;
+  return unit;
 }
 
 Unit SquareOf(const Unit& linear) {

@@ -214,8 +214,7 @@ RestResponse ServiceInstance::Serve(std::string_view type, IPropertySet* asked, 
     ThrowIfFailed(
         environment->SetProperty(kExtensionTypeKey, extension ? std::string_view(extension->type) : kMapServerType));
     const RequestScope scope(environment, &m_host, &m_definition);
-    const RuleZoneScope zone(
-        [&](ITimeReference** ofMap) { return query<IMapServer>(m_map)->GetTimeReference(-1, ofMap); });
+    const RuleZoneScope zone([&] { return query<IMapServer>(m_map)->GetTimeReference(-1); });
     const auto metered = query<IMetered>(object);
     // The map service answers by the rules of the first extension, which also notices when the data has changed.
     const bool usesFirst = object == m_map.Get() && !m_links->extensions.empty();

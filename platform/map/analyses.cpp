@@ -55,9 +55,7 @@ std::vector<ComPtr<IJSONObject>> ReadElements(IJSONArray* list, std::string_view
 std::vector<const Field*> ReadFieldList(const LayerView& view, std::string_view list) {
   std::vector<const Field*> fields;
   if (Trim(list).empty()) return fields;
-  std::vector<SelectItem> items;
-  ThrowIfFailed(ParseFieldList(list, view.published, &items));
-  for (const SelectItem& item : items) {
+  for (const SelectItem& item : ParseFieldList(list, view.published)) {
     const int position = item.expression->PlainField();
     if (position < 0) Fail(E_INVALID_SQL, Format("'%s' is not a field.", item.name));
     if (CellKindOf(view.published[position].type) != Cell::Blob) fields.push_back(&view.published[position]);
@@ -90,10 +88,9 @@ void AddMeasure(const LayerView& view, IJSONObject* element, Measure measure, Pl
   const Field* source = nullptr;
   if (!isCount || (!field.empty() && field != "*")) {
     if (field.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, "field"));
-    ExpressionPtr parsed;
     measure.expression =
         view.published.Find(field) >= 0 ? QuoteName(view.published[view.published.Find(field)].name) : field;
-    ThrowIfFailed(ParseSql(measure.expression, SqlKind::Expression, view.published, &parsed));
+    const ExpressionPtr parsed = ParseSql(measure.expression, SqlKind::Expression, view.published);
     measure.expression = parsed->Text();
     if (isPick) type = parsed->Type();
     if (isPick && parsed->PlainField() >= 0) source = &view.published[parsed->PlainField()];
@@ -107,7 +104,7 @@ void AddMeasure(const LayerView& view, IJSONObject* element, Measure measure, Pl
 
 String WritePlan(const ChosenRows& rows, const PageParameters& page, Plan plan, ResultFormat format) {
   Analysis& analysis = plan.analysis;
-  ThrowIfFailed(ParseOrderBy(page.orderByFields, plan.results, &analysis.orderBy));
+  analysis.orderBy = CleanOrderBy(page.orderByFields, plan.results);
   const int64_t pageSize = page.Count() > 0 ? std::min<int64_t>(page.Count(), rows.limit) : rows.limit;
   analysis.offset = page.Offset();
   // One row more tells that the page is not the last.
@@ -147,9 +144,8 @@ void AddStatistic(const LayerView& view, IJSONObject* statistic, String kind, Pl
 
 // The table will read the text anew, and must not find hidden fields in it.
 void CheckHaving(const LayerView& view, std::string_view text, const Fields& results) {
-  Having shown, read;
-  ThrowIfFailed(ParseHaving(text, view.published, results, &shown));
-  ThrowIfFailed(ParseHaving(text, view.table->Info()->fields, results, &read));
+  const Having shown = ParseHaving(text, view.published, results);
+  const Having read = ParseHaving(text, view.table->Info()->fields, results);
   const auto isSame = [](const Aggregate& a, const Aggregate& b) {
     return !a.argument || a.argument->Text() == b.argument->Text();
   };
@@ -185,7 +181,7 @@ Measure ReadWindow(const LayerView& view, IJSONObject* element) {
   for (const Field* field : ReadFieldList(view, MemberText(element, "partitionBy")))
     partition.push_back(QuoteName(field->name));
   measure.partitionBy = Join(partition, ",");
-  ThrowIfFailed(ParseOrderBy(MemberText(element, "orderBy"), view.published, &measure.orderBy));
+  measure.orderBy = CleanOrderBy(MemberText(element, "orderBy"), view.published);
   return measure;
 }
 
@@ -199,9 +195,7 @@ Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes) {
   ForEachRow(*table->Analyse(what, std::move(filter)), [&](const Cell* row) {
     if (shapes) *shapes = row[1].i;
     if (row[0].IsNull()) return;
-    Envelope bounds;
-    ThrowIfFailed(StoredEnvelope(row[0].View(), &bounds));
-    extent.Union(bounds);
+    extent.Union(StoredEnvelope(row[0].View()));
   });
   return extent;
 }
@@ -227,8 +221,8 @@ String WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& paramete
   AddOutFields(rows.view, parameters.outFields, &plan);
   for (IJSONObject* analytic : analytics) AddMeasure(rows.view, analytic, ReadWindow(rows.view, analytic), &plan);
   plan.analysis.resultWhere = parameters.analyticWhere;
-  ExpressionPtr checked;
-  ThrowIfFailed(ParseSql(plan.analysis.resultWhere, SqlKind::Where, plan.results, &checked));
+  // Refuses what cannot be read.
+  ParseSql(plan.analysis.resultWhere, SqlKind::Where, plan.results);
   return WritePlan(rows, parameters, std::move(plan), format);
 }
 

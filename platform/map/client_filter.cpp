@@ -51,12 +51,8 @@ bool QuoteFieldNames(std::string_view list, const Fields& fields, std::vector<St
 }
 
 std::vector<String> QuoteSelectItems(std::string_view list, const ClientScope& scope) {
-  String bound;
-  std::vector<SelectItem> items;
-  ThrowIfFailed(BindUser(list, scope.user, &bound));
-  ThrowIfFailed(ParseFieldList(bound, scope.published, &items));
   std::vector<String> columns;
-  for (const SelectItem& item : items) {
+  for (const SelectItem& item : ParseFieldList(BindUser(list, scope.user), scope.published)) {
     const int plain = item.expression->PlainField();
     const bool isField = plain >= 0 && scope.published[plain].name == item.name;
     columns.push_back((isField ? "" : item.expression->Text() + " AS ") + QuoteName(item.name));
@@ -92,7 +88,7 @@ QueryFilter ReadClientFilter(const ClientScope& scope, const Condition& definiti
   filter.dates = scope.dates;
 
   filter.subFields = ReadSubFields(scope, filter.subFields);
-  if (!Trim(filter.orderBy).empty()) ThrowIfFailed(ParseOrderBy(filter.orderBy, scope.published, &filter.orderBy));
+  if (!Trim(filter.orderBy).empty()) filter.orderBy = CleanOrderBy(filter.orderBy, scope.published);
   const bool hasKeys = !filter.keyField.empty() || !filter.keys.empty();
   if (hasKeys && !FindFieldName(scope.published, &filter.keyField))
     Fail(E_NO_SUCH_FIELD, Format("The field '%s' is not published.", filter.keyField));
@@ -105,9 +101,7 @@ Condition ReadClientCondition(const Condition& said, const Fields& published, st
   for (const Condition::Part& part : said.Parts()) {
     ExpressionPtr tree = part.tree;
     if (!tree || !tree->Fits(published)) {
-      String bound;
-      ThrowIfFailed(BindUser(tree ? tree->Text() : part.text, user, &bound));
-      ThrowIfFailed(ParseSql(bound, SqlKind::Where, published, &tree));
+      tree = ParseSql(BindUser(tree ? tree->Text() : part.text, user), SqlKind::Where, published);
     }
     all = And(std::move(all), std::move(tree));
   }

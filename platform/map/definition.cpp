@@ -34,17 +34,20 @@ void ReadTexts(EntryReader& document, MapInfo* info) {
   });
 }
 
-void Require(HRESULT result, EntryReader& document, std::string_view key, std::string_view reason) {
-  if (Succeeded(result)) return;
-  ClearErrorInfo();
-  document.Reject(key, reason);
+template <class Read>
+auto ReadMember(EntryReader& document, std::string_view key, std::string_view reason, Read&& read) {
+  try {
+    return read(document.Value(key));
+  } catch (const HResultError&) {
+    document.Reject(key, reason);
+  }
 }
 
 void ReadPlace(EntryReader& document, MapDefinition* map) {
-  Require(ReadReference(document.Value("spatialReference"), map->reference.Out()), document, "spatialReference",
-          "is no known coordinate system");
-  Require(ReadTransformations(document.Value("transformations"), &map->transformations), document, "transformations",
-          "names an unknown transformation");
+  map->reference = ReadMember(document, "spatialReference", "is no known coordinate system",
+                              [](const Variant& json) { return ReadReference(json); });
+  map->transformations =
+      ReadMember(document, "transformations", "names an unknown transformation", ReadTransformations);
   ComPtr<IJSONArray> corners;
   if (!document.Read("extent", &corners)) return;
   Envelope& extent = map->initialExtent;

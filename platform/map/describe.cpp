@@ -68,10 +68,9 @@ HRESULT AddJSONDatumTransformations(IMap* map, IJSONObject* json) {
 HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
   // GeoJSON has no empty box.
   if (!json || extent.IsEmpty()) return S_OK;
-  ComPtr<ISpatialReference> degrees;
   Envelope box = extent;
-  RETURN_IF_FAILED(FindReference(kWgs84, 0, degrees.Out()));
-  if (const HRESULT placed = box.Project(degrees); placed != S_OK) return placed;
+  const HRESULT placed = Guarded([&] { return box.Project(FindReference(kWgs84)) ? S_OK : S_FALSE; });
+  if (placed != S_OK) return placed;
   const ComPtr<IJSONArray> corners = MakeJSONArray();
   for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Put(ordinate);
   return json->Add("bbox", corners);
@@ -111,10 +110,7 @@ HRESULT BufferFilter(QueryFilter* filter, double distance, std::string_view unit
 
   ISpatialReference* reference = filter->geometry->reference;
   const double metresPerUnit = unit != 0 ? kMetresPerUnit[unit] : reference ? reference->LinearUnit().factor : 1;
-  Shape buffer;
-  RETURN_IF_FAILED(Buffer(*filter->geometry, distance * metresPerUnit, &buffer));
-  filter->geometry = std::move(buffer);
-  return S_OK;
+  return Guarded([&] { filter->geometry = Buffer(*filter->geometry, distance * metresPerUnit); });
 }
 
 }  // namespace kelvo

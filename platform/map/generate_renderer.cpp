@@ -22,8 +22,7 @@ void AddValueClass(std::span<const Field> fields, const RowHook& hook, ITimeRefe
   std::vector<String> values, labels;
   for (size_t i = 0; i < fields.size(); ++i) {
     const Field& field = fields[i];
-    Variant value;
-    ThrowIfFailed(CellToVariant(cells[i], field.type, &value));
+    Variant value = CellToVariant(cells[i], field.type);
     values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
     const CodedValue* code = field.domain && !value.IsNothing() ? FindCode(*field.domain, value) : nullptr;
     if (Date local = 0; zone && cells[i].kind == Cell::Date) {

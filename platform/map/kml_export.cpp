@@ -118,7 +118,7 @@ class KmlDocument final : private pugi::xml_writer {
     ForEachRow(m_rows, [&](const Cell* row) {
       cells.assign(row, row + m_fields.Count());
       ThrowIfFailed(m_hook(cells));
-      ThrowIfFailed(ReadPlainShape(cells[m_shapeField].View(), m_rows.GetProjector().get(), &m_shape));
+      ReadPlainShape(cells[m_shapeField].View(), m_rows.GetProjector().get(), &m_shape);
       AddPlacemark(cells.data());
       Print();
     });
@@ -231,9 +231,7 @@ void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const
   if (!IsUsable(features->GetSpatialReference()))
     Fail(E_FAIL, "KML needs a place on the earth, and the spatial reference is unknown.");
 
-  ComPtr<ISpatialReference> degrees;
-  ThrowIfFailed(FindReference(kWgs84, 0, degrees.Out()));
-  filter.outputReference = WithTransformationsOf(filter.outputReference, degrees);
+  filter.outputReference = WithTransformationsOf(filter.outputReference, FindReference(kWgs84));
   const ComPtr<ICursor> rows = features->Search(filter);
   if (rows->GetFields().FindType(FieldType::Geometry) < 0) Fail(E_INVALIDARG, "The filter names no shape.");
 

@@ -61,8 +61,7 @@ bool AddPlace(IMapLayer* layer, IJSONObject* json) {
   if (!extent) return false;
   ThrowIfFailed(AddJSONExtent(*extent, "extent", json));
   ThrowIfFailed(AddJSONReference(extent->reference, "spatialReference", json));
-  if (String model; extent->reference && HeightModel(extent->reference, &model) == S_OK)
-    ThrowIfFailed(json->AddRaw("heightModelInfo", model));
+  if (const auto model = HeightModel(extent->reference)) ThrowIfFailed(json->AddRaw("heightModelInfo", *model));
   return true;
 }
 

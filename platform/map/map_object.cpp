@@ -107,7 +107,7 @@ Envelope Map::GetExtent(bool full) {
     if (!table) continue;
     Envelope own = table->GetExtent();
     if (own.IsEmpty()) continue;
-    ThrowIfFailed(own.Project(all.reference));
+    own.Project(all.reference);
     all.Union(own);
   }
   return all;

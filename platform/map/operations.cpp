@@ -36,8 +36,8 @@ ChosenRows Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& c
   ChosenRows rows{.view = OpenView(map, layer, state)};
   QueryFilter filter = ChooseRows(rows.view, criteria);
   if (filter.geometry) {
-    ThrowIfFailed(AddTransformation(map->GetMap()->Transformations(), rows.view.table->GetSpatialReference(), nullptr,
-                                    &filter.geometry->reference));
+    AddTransformation(map->GetMap()->Transformations(), rows.view.table->GetSpatialReference(), nullptr,
+                      &filter.geometry->reference);
   }
   rows.filter = MakeFilter(std::move(filter));
   rows.limit = map->GetMaxRecordCount();

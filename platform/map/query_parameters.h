@@ -125,11 +125,13 @@ HRESULT Take(IJSONObject* input, std::string_view key, std::vector<TextSearch>* 
 
 template <class Parameters>
 HRESULT ReadGeometryOfType(Parameters& parameters, std::string_view key) {
-  Shape shape;
   if (!IsGiven(parameters.input, key)) return S_FALSE;
-  if (!Readable(ReadShapeParameter(parameters.input, key, parameters.geometryType, &shape))) return S_FALSE;
-  parameters.geometry = std::move(shape);
-  return S_OK;
+  try {
+    parameters.geometry = ReadShapeParameter(parameters.input, key, parameters.geometryType);
+    return S_OK;
+  } catch (const HResultError&) {
+    return S_FALSE;
+  }
 }
 
 template <class P>

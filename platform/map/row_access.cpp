@@ -90,7 +90,7 @@ Condition RowAccess::Where() const { return And(Condition(ownership), definition
 
 RowAccess GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted) {
   RowAccess access;
-  ThrowIfFailed(BindUser(Trim(layer->Info().definition), caller.user, &access.definition));
+  access.definition = BindUser(Trim(layer->Info().definition), caller.user);
   const OwnershipAccess& rule = layer->Ownership();
   const ComPtr<ITable> table = rule.enabled ? layer->GetTable() : nullptr;
   if (table) access.ownership = OwnershipCondition(rule, *table->Info(), caller, wanted);
@@ -101,12 +101,7 @@ String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, c
   return caller.isOwner || !IsClosedToOthers(rule, table, wanted) ? String() : RowsOfUser(table, caller.user);
 }
 
-bool NamesUser(std::string_view condition) {
-  String bound;
-  if (Succeeded(BindUser(condition, {}, &bound))) return bound != condition;
-  ClearErrorInfo();
-  return true;
-}
+bool NamesUser(std::string_view condition) { return BindUser(condition, {}) != condition; }
 
 bool DependsOnCaller(IMapLayer* layer) {
   if (NamesUser(layer->Info().definition)) return true;

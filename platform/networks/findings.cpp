@@ -57,7 +57,7 @@ void MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& c
   for (const Cell* cells : {change.before, change.after}) {
     if (!cells || shape < 0 || cells[shape].IsNull()) continue;
     // A malformed shape has no place, and must not keep its row from being mended or deleted.
-    if (Envelope box; Succeeded(StoredEnvelope(cells[shape].View(), &box))) both.Union(box);
+    if (const auto box = TryStoredEnvelope(cells[shape].View())) both.Union(*box);
   }
   MarkDirty(workspace, control, both);
 }

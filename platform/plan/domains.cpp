@@ -71,8 +71,7 @@ void ReadDomain(EntryReader& entry, const DomainPtr& present, Domain* domain) {
 
 Variant Fitted(const Variant& value, FieldType type, std::string_view place) {
   if (value.IsNothing()) return {};
-  Variant fitted;
-  if (Succeeded(FitValue(value, type, &fitted))) return fitted;
+  if (std::optional<Variant> fitted = FitValue(value, type)) return *std::move(fitted);
   FailAt(place, Format("'%s' is no value of the type %s.", value.AsText(), WordOf(kFieldTypes, type)));
 }
 

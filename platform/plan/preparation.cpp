@@ -75,7 +75,8 @@ int FieldNamed(const TableInfo& table, std::string_view name, std::string_view p
 
 ComPtr<ISpatialReference> ReadReference(EntryReader& entry) {
   ComPtr<ISpatialReference> reference;
-  Check(entry.PathTo("spatialReference"), kelvo::ReadReference(entry.Value("spatialReference"), reference.Out()));
+  Check(entry.PathTo("spatialReference"),
+        GuardedOut(&reference, [&] { return kelvo::ReadReference(entry.Value("spatialReference")); }));
   return reference;
 }
 

@@ -27,16 +27,16 @@ String Objection(const TableInfo& wanted, int position, int32_t subtype, const V
   if (stored.IsNothing()) {
     return field.nullable || field.type == FieldType::GlobalID ? "" : "no value, though it needs one";
   }
-  Variant value;
   const auto has = [&](const String& fault) { return Format("the value '%s', %s", stored.AsText(), fault); };
-  if (Failed(FitValue(stored, field.type, &value)))
-    return has(Format("which is no %s", WordOf(kFieldTypes, field.type)));
-  if (field.type == FieldType::String && field.length > 0 && std::cmp_greater(CountChars(value.Text()), field.length)) {
+  const std::optional<Variant> value = FitValue(stored, field.type);
+  if (!value) return has(Format("which is no %s", WordOf(kFieldTypes, field.type)));
+  if (field.type == FieldType::String && field.length > 0 &&
+      std::cmp_greater(CountChars(value->Text()), field.length)) {
     return has(Format("which is longer than %d", field.length));
   }
   if (position == wanted.subtypeField && !wanted.FindSubtype(subtype)) return has("which is no subtype");
   const DomainPtr domain = wanted.DomainOf(position, subtype);
-  return domain && !Allows(*domain, value) ? has(Format("outside the domain '%s'", domain->name)) : "";
+  return domain && !Allows(*domain, *value) ? has(Format("outside the domain '%s'", domain->name)) : "";
 }
 
 void CheckValues(ITable* table, const TableInfo& wanted, const std::vector<int>& positions, std::string_view place) {

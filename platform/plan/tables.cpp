@@ -154,9 +154,8 @@ void CheckTablesOfRules(const Preparation& work, const TablePlan& plan) {
   const TableInfoPtr info = plan.table->Info();
   for (const AttributeRule& rule : plan.wanted.rules) {
     ExpressionPtr expression;
-    Check(plan.place,
-          ParseRule(rule.expression, rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where,
-                    info->fields, &expression));
+    const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
+    Check(plan.place, GuardedOut(&expression, [&] { return ParseRule(rule.expression, kind, info->fields); }));
     if (!expression) continue;
     for (const String& name : expression->UsedClasses()) {
       if (query<ITable>(work.Find(name, plan.place))) continue;

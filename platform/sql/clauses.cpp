@@ -35,8 +35,7 @@ bool IsBalanced(std::string_view text) {
 
 }  // namespace
 
-HRESULT BindUser(std::string_view text, std::string_view user, String* out) {
-  if (!out) return E_POINTER;
+String BindUser(std::string_view text, std::string_view user) {
   String bound;
   while (!text.empty()) {
     std::string_view piece = FirstPiece(text);
@@ -52,8 +51,7 @@ HRESULT BindUser(std::string_view text, std::string_view user, String* out) {
     if (text.starts_with("()")) text.remove_prefix(2);
     if (text.starts_with('\'')) bound += ' ';
   }
-  *out = std::move(bound);
-  return S_OK;
+  return bound;
 }
 
 Condition::Condition(std::string_view text) {
@@ -81,15 +79,14 @@ void Condition::SetDates(const DateZonePtr& dates) {
   }
 }
 
-HRESULT Condition::Read(const Fields& columns, std::vector<ExpressionPtr>* tests) const {
+std::vector<ExpressionPtr> Condition::Read(const Fields& columns) const {
+  std::vector<ExpressionPtr> tests;
   for (const Part& part : m_parts) {
     ExpressionPtr test = part.tree;
-    if (!test || !test->Fits(columns)) {
-      RETURN_IF_FAILED(ParseSql(test ? test->Text() : part.text, SqlKind::Where, columns, &test));
-    }
-    if (test) tests->push_back(InZone(test, part.dates));
+    if (!test || !test->Fits(columns)) test = ParseSql(test ? test->Text() : part.text, SqlKind::Where, columns);
+    if (test) tests.push_back(InZone(test, part.dates));
   }
-  return S_OK;
+  return tests;
 }
 
 Condition And(Condition a, Condition b) {
@@ -106,14 +103,11 @@ String OwnedBy(std::string_view field, std::string_view user, bool own) {
                 QuoteText(ToUpper(user)));
 }
 
-HRESULT Literal(const Variant& value, FieldType type, String* out) {
-  if (!out) return E_POINTER;
+std::optional<String> Literal(const Variant& value, FieldType type) {
   String memory;
-  Cell cell;
-  RETURN_IF_FAILED(VariantToCell(value, type, &memory, &cell));
-  if (cell.kind == Cell::Blob) return E_FIELD_VALUE;
-  *out = sql::LiteralText(sql::FromRow(cell, sql::TypeOf(type)), sql::TypeOf(type));
-  return S_OK;
+  const std::optional<Cell> cell = VariantToCell(value, type, &memory);
+  if (!cell || cell->kind == Cell::Blob) return std::nullopt;
+  return sql::LiteralText(sql::FromRow(*cell, sql::TypeOf(type)), sql::TypeOf(type));
 }
 
 }  // namespace kelvo

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <iterator>
+
 #include "sql/date_zone.h"
 #include "sql/expression.h"
 
@@ -32,8 +35,12 @@ class Condition {
 
   // Says how the dates are stored, for all parts that do not know it yet.
   void SetDates(const DateZonePtr& dates);
-  // Appends what a search of these columns tests.
-  HRESULT Read(const Fields& columns, std::vector<ExpressionPtr>* tests) const;
+  // What a search of these columns tests.
+  std::vector<ExpressionPtr> Read(const Fields& columns) const;
+  // For callers who still hand HRESULTs on.
+  HRESULT Read(const Fields& columns, std::vector<ExpressionPtr>* tests) const {
+    return Guarded([&] { std::ranges::move(Read(columns), std::back_inserter(*tests)); });
+  }
 
   friend Condition And(Condition a, Condition b);
 

@@ -63,124 +63,103 @@ std::optional<DateParts> DatePartsOf(const Variant& value) {
   return parts;
 }
 
-HRESULT TextCell(String text, String* memory, Cell* cell) {
+Cell TextCell(String text, String* memory) {
   *memory = std::move(text);
-  *cell = Cell::OfText(*memory);
-  return S_OK;
+  return Cell::OfText(*memory);
 }
 
-HRESULT IntegerCell(const Variant& value, FieldType type, Cell* cell) {
+std::optional<Cell> IntegerCell(const Variant& value, FieldType type) {
   const std::optional<int64_t> whole = WholeNumberOf(value);
-  if (!whole || !FitsInteger(*whole, type)) return E_FIELD_VALUE;
-  *cell = Cell::OfInt(*whole);
-  return S_OK;
+  return whole && FitsInteger(*whole, type) ? std::optional(Cell::OfInt(*whole)) : std::nullopt;
 }
 
-HRESULT RealCell(const Variant& value, FieldType type, Cell* cell) {
+std::optional<Cell> RealCell(const Variant& value, FieldType type) {
   const std::optional<double> number = NumberOf(value);
-  if (!number || !std::isfinite(*number) || (type == FieldType::Single && !FitsSingle(*number))) return E_FIELD_VALUE;
+  if (!number || !std::isfinite(*number) || (type == FieldType::Single && !FitsSingle(*number))) return std::nullopt;
   const bool isSingle = type == FieldType::Single || value.Type() == VT_R4;
-  *cell = Cell::OfReal(isSingle ? WidenSingle(static_cast<float>(*number)) : *number);
-  return S_OK;
+  return Cell::OfReal(isSingle ? WidenSingle(static_cast<float>(*number)) : *number);
 }
 
-HRESULT DateCell(const Variant& value, FieldType type, String* memory, Cell* cell) {
+std::optional<Cell> DateCell(const Variant& value, FieldType type, String* memory) {
   const std::optional<DateParts> parts = DatePartsOf(value);
-  if (!parts || !IsInCalendar(parts->local)) return E_FIELD_VALUE;
-  if (type == FieldType::TimeOnly ? !parts->hasTime : !parts->hasDay) return E_FIELD_VALUE;
+  if (!parts || !IsInCalendar(parts->local)) return std::nullopt;
+  if (type == FieldType::TimeOnly ? !parts->hasTime : !parts->hasDay) return std::nullopt;
   if (type == FieldType::Date) {
     const Moment utc = parts->local - parts->offsetMinutes * kMillisecondsPerMinute;
-    if (!IsInCalendar(utc)) return E_FIELD_VALUE;
-    *cell = Cell::OfDate(utc);
-    return S_OK;
+    return IsInCalendar(utc) ? std::optional(Cell::OfDate(utc)) : std::nullopt;
   }
   const IsoParts form = type == FieldType::DateOnly   ? IsoParts::dateOnly
                         : type == FieldType::TimeOnly ? IsoParts::timeOnly
                                                       : IsoParts::withOffset;
-  return TextCell(IsoText(ToDate(parts->local), form, parts->offsetMinutes), memory, cell);
+  return TextCell(IsoText(ToDate(parts->local), form, parts->offsetMinutes), memory);
 }
 
-HRESULT BlobBytes(const Variant& value, String* bytes) {
+bool ReadBytes(const Variant& value, String* bytes) {
   if (value.IsText()) {
     std::optional<String> decoded = DecodeBase64(value.Text());
     if (decoded) *bytes = std::move(*decoded);
-    return decoded ? S_OK : E_FIELD_VALUE;
+    return decoded.has_value();
   }
   const auto stream = query<IMemoryStream>(value.Object());
-  if (!stream && !value.IsBytes()) return E_FIELD_VALUE;
+  if (!stream && !value.IsBytes()) return false;
   bytes->assign(stream ? stream->Bytes() : value.Bytes());
-  return S_OK;
+  return true;
 }
 
-HRESULT BlobCell(const Variant& value, FieldType type, int32_t srsId, String* memory, Cell* cell) {
+std::optional<Cell> BlobCell(const Variant& value, FieldType type, int32_t srsId, String* memory) {
   memory->clear();
   if (type == FieldType::Geometry) {
     const auto geometry = query<IGeometry>(value.Object());
-    RETURN_IF_FAILED(geometry ? WriteStored(geometry->Get(), srsId, memory) : E_FIELD_VALUE);
-  } else {
-    RETURN_IF_FAILED(BlobBytes(value, memory));
+    if (!geometry || TryWriteStored(geometry->Get(), srsId, memory)) return std::nullopt;
+  } else if (!ReadBytes(value, memory)) {
+    return std::nullopt;
   }
-  if (!std::in_range<int32_t>(memory->size())) return E_FIELD_VALUE;
-  *cell = Cell::OfBlob(*memory);
-  return S_OK;
+  return std::in_range<int32_t>(memory->size()) ? std::optional(Cell::OfBlob(*memory)) : std::nullopt;
 }
 
-HRESULT DateVariant(const Cell& cell, FieldType type, Variant* value) {
+std::optional<Variant> DateVariant(const Cell& cell, FieldType type) {
   DateParts parts{.local = cell.i, .hasDay = true, .hasTime = true};
   if (cell.kind != Cell::Date) {
     const std::optional<DateParts> read = cell.kind == Cell::Text ? ParseDateParts(cell.View()) : std::nullopt;
-    if (!read) return E_FIELD_VALUE;
+    if (!read) return std::nullopt;
     parts = *read;
   }
-  if (type == FieldType::TimeOnly ? !parts.hasTime : !parts.hasDay) return E_FIELD_VALUE;
+  if (type == FieldType::TimeOnly ? !parts.hasTime : !parts.hasDay) return std::nullopt;
   if (type == FieldType::TimestampOffset) {
     ComPtr<ITimestampOffset> stamp;
-    RETURN_IF_FAILED(CreateTimestampOffset(ToDate(parts.local), parts.offsetMinutes, stamp.Out()));
-    *value = stamp;
-    return S_OK;
+    ThrowIfFailed(CreateTimestampOffset(ToDate(parts.local), parts.offsetMinutes, stamp.Out()));
+    return stamp;
   }
   if (type == FieldType::DateOnly) parts.local -= TimeOfDay(parts.local);
   if (type == FieldType::TimeOnly) parts.local = kDateOrigin + TimeOfDay(parts.local);
-  *value = Variant::FromDate(ToDate(parts.local));
-  return S_OK;
+  return Variant::FromDate(ToDate(parts.local));
 }
 
-HRESULT NumberVariant(const Cell& cell, FieldType type, Variant* value) {
-  if (cell.kind != Cell::Int && cell.kind != Cell::Real) return E_FIELD_VALUE;
+std::optional<Variant> NumberVariant(const Cell& cell, FieldType type) {
+  if (cell.kind != Cell::Int && cell.kind != Cell::Real) return std::nullopt;
   const Variant number = cell.kind == Cell::Int ? Variant(cell.i) : Variant(cell.r);
-  if (type == FieldType::Double) {
-    *value = number.Number();
-  } else if (type == FieldType::Single) {
-    if (!FitsSingle(number.Number())) return E_FIELD_VALUE;
-    *value = static_cast<float>(number.Number());
-  } else {
-    const std::optional<int64_t> whole = WholeNumberOf(number);
-    if (!whole && cell.kind == Cell::Real && std::isfinite(cell.r)) {
-      // Another program's fraction in a column of whole numbers.
-      *value = cell.r;
-      return S_OK;
-    }
-    if (!whole || !FitsInteger(*whole, type)) return E_FIELD_VALUE;
-    *value = type == FieldType::SmallInteger ? Variant(static_cast<int16_t>(*whole))
-             : type == FieldType::Integer    ? Variant(static_cast<int32_t>(*whole))
-                                             : Variant(*whole);
+  if (type == FieldType::Double) return number.Number();
+  if (type == FieldType::Single) {
+    return FitsSingle(number.Number()) ? std::optional<Variant>(static_cast<float>(number.Number())) : std::nullopt;
   }
-  return S_OK;
+  const std::optional<int64_t> whole = WholeNumberOf(number);
+  // Another program's fraction in a column of whole numbers.
+  if (!whole && cell.kind == Cell::Real && std::isfinite(cell.r)) return cell.r;
+  if (!whole || !FitsInteger(*whole, type)) return std::nullopt;
+  if (type == FieldType::SmallInteger) return static_cast<int16_t>(*whole);
+  if (type == FieldType::Integer) return static_cast<int32_t>(*whole);
+  return *whole;
 }
 
-HRESULT BlobVariant(std::string_view bytes, FieldType type, ISpatialReference* reference, Variant* value) {
+std::optional<Variant> BlobVariant(std::string_view bytes, FieldType type, ISpatialReference* reference) {
   if (type == FieldType::Geometry) {
     Shape shape;
-    ComPtr<IGeometry> geometry;
-    RETURN_IF_FAILED(ReadStored(bytes, reference, &shape));
+    if (!TryReadStored(bytes, reference, &shape)) return std::nullopt;
     // A collection without members has no type, and an object needs one.
     if (shape.type == GeometryType::None) shape.type = GeometryType::Multipoint;
-    RETURN_IF_FAILED(MakeGeometry(std::move(shape), geometry.Out()));
-    *value = geometry;
-  } else {
-    *value = CreateMemoryStream(String(bytes));
+    return MakeGeometry(std::move(shape));
   }
-  return S_OK;
+  return CreateMemoryStream(String(bytes));
 }
 
 bool IsDateType(FieldType type) { return VariantTypeOf(type) == VT_DATE || type == FieldType::TimestampOffset; }
@@ -200,59 +179,51 @@ int CompareIntegerWithReal(int64_t integer, double real) {
 
 }  // namespace
 
-HRESULT CellToVariant(const Cell& cell, FieldType type, Variant* value, ISpatialReference* reference) {
-  if (!value) return E_POINTER;
-  if (cell.IsNull()) {
-    *value = Variant::Null();
-    return S_OK;
-  }
-  if (IsDateType(type)) return DateVariant(cell, type, value);
+std::optional<Variant> TryCellToVariant(const Cell& cell, FieldType type, ISpatialReference* reference) {
+  if (cell.IsNull()) return Variant::Null();
+  if (IsDateType(type)) return DateVariant(cell, type);
   const Cell::Kind kind = CellKindOf(type);
-  if (kind == Cell::Int || kind == Cell::Real) return NumberVariant(cell, type, value);
-  if (cell.kind != kind) return E_FIELD_VALUE;
-  if (kind == Cell::Blob) return BlobVariant(cell.View(), type, reference, value);
-  *value = cell.View();
-  return S_OK;
+  if (kind == Cell::Int || kind == Cell::Real) return NumberVariant(cell, type);
+  if (cell.kind != kind) return std::nullopt;
+  return kind == Cell::Blob ? BlobVariant(cell.View(), type, reference) : cell.View();
 }
 
-HRESULT VariantToCell(const Variant& value, FieldType type, String* memory, Cell* cell, int32_t srsId) {
-  if (!memory || !cell) return E_POINTER;
+Variant CellToVariant(const Cell& cell, FieldType type, ISpatialReference* reference) {
+  if (std::optional<Variant> value = TryCellToVariant(cell, type, reference)) return *std::move(value);
+  // In the words of its reader.
+  if (Shape shape; type == FieldType::Geometry && cell.kind == Cell::Blob) ReadStored(cell.View(), reference, &shape);
+  Fail(E_FIELD_VALUE);
+}
+
+std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* memory, int32_t srsId) {
   const bool isNoText = value.IsText() && !value.Text().data();
-  if (value.IsNothing() || isNoText || (value.Type() == VT_UNKNOWN && !value.Object())) {
-    *cell = Cell();
-    return S_OK;
-  }
-  if (IsDateType(type)) return DateCell(value, type, memory, cell);
+  if (value.IsNothing() || isNoText || (value.Type() == VT_UNKNOWN && !value.Object())) return Cell();
+  if (IsDateType(type)) return DateCell(value, type, memory);
   if (type == FieldType::GUID || type == FieldType::GlobalID) {
     const std::optional<Guid> id = GuidOf(Trim(value.Text()));
-    return id ? TextCell(GuidText(*id), memory, cell) : E_FIELD_VALUE;
+    return id ? std::optional(TextCell(GuidText(*id), memory)) : std::nullopt;
   }
   switch (CellKindOf(type)) {
     case Cell::Int:
-      return IntegerCell(value, type, cell);
+      return IntegerCell(value, type);
     case Cell::Real:
-      return RealCell(value, type, cell);
+      return RealCell(value, type);
     case Cell::Blob:
-      return BlobCell(value, type, srsId, memory, cell);
+      return BlobCell(value, type, srsId, memory);
     case Cell::Text:
-      if (value.Type() == VT_UNKNOWN || value.IsArray()) return E_FIELD_VALUE;
-      return TextCell(value.AsText(), memory, cell);
+      if (value.Type() == VT_UNKNOWN || value.IsArray()) return std::nullopt;
+      return TextCell(value.AsText(), memory);
     default:
-      return E_FIELD_VALUE;
+      return std::nullopt;
   }
 }
 
-HRESULT FitValue(const Variant& value, FieldType type, Variant* fitted) {
-  if (!fitted) return E_POINTER;
+std::optional<Variant> FitValue(const Variant& value, FieldType type) {
   // A shape stays the object that it is, with its reference; and what is not given stays so.
-  if (value.Type() == VT_EMPTY || (type == FieldType::Geometry && query<IGeometry>(value.Object()))) {
-    *fitted = value;
-    return S_OK;
-  }
+  if (value.Type() == VT_EMPTY || (type == FieldType::Geometry && query<IGeometry>(value.Object()))) return value;
   String memory;
-  Cell cell;
-  RETURN_IF_FAILED(VariantToCell(value, type, &memory, &cell));
-  return CellToVariant(cell, type, fitted);
+  const std::optional<Cell> cell = VariantToCell(value, type, &memory);
+  return cell ? TryCellToVariant(*cell, type) : std::nullopt;
 }
 
 int CompareCells(const Cell& a, const Cell& b) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "sql/date_zone.h"
@@ -11,17 +12,34 @@ namespace kelvo {
 struct ISpatialReference;
 
 // A cell as the Variant of its field's type (VariantTypeOf); a null cell gives VT_NULL. `reference` is that of a shape.
-// E_FIELD_VALUE when the cell is no value of that type, E_INVALID_GEOMETRY for a malformed shape.
-HRESULT CellToVariant(const Cell& cell, FieldType type, Variant* value, ISpatialReference* reference = nullptr);
+// E_FIELD_VALUE when the cell is no value of that type, E_INVALID_GEOMETRY for a malformed shape; with Try none.
+Variant CellToVariant(const Cell& cell, FieldType type, ISpatialReference* reference = nullptr);
+std::optional<Variant> TryCellToVariant(const Cell& cell, FieldType type, ISpatialReference* reference = nullptr);
 
 // A value as the cell that such a field stores; VT_EMPTY and VT_NULL give a null cell. Bytes of the cell lie in
 // `memory`, which must stay where it is. Numbers and texts are converted where nothing is lost (dates from milliseconds
-// since 1970 or ISO texts, GUIDs from any form, blobs from Base64); else E_FIELD_VALUE, without error text. Lengths and
-// domains are not checked. A shape is written as it is, with `srsId` in its header.
-HRESULT VariantToCell(const Variant& value, FieldType type, String* memory, Cell* cell, int32_t srsId = 0);
+// since 1970 or ISO texts, GUIDs from any form, blobs from Base64); what does not fit gives none. Lengths and domains
+// are not checked. A shape is written as it is, with `srsId` in its header.
+std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* memory, int32_t srsId = 0);
 
-// The value as the Variant of that field type, by the rules of the two above; `fitted` may be `value`.
-HRESULT FitValue(const Variant& value, FieldType type, Variant* fitted);
+// The value as the Variant of that field type, by the rules of the two above.
+std::optional<Variant> FitValue(const Variant& value, FieldType type);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT CellToVariant(const Cell& cell, FieldType type, Variant* value, ISpatialReference* reference = nullptr) {
+  return GuardedOut(value, [&] { return CellToVariant(cell, type, reference); });
+}
+inline HRESULT VariantToCell(const Variant& value, FieldType type, String* memory, Cell* cell, int32_t srsId = 0) {
+  const std::optional<Cell> made = VariantToCell(value, type, memory, srsId);
+  *cell = made.value_or(*cell);
+  return made ? S_OK : E_FIELD_VALUE;
+}
+inline HRESULT FitValue(const Variant& value, FieldType type, Variant* fitted) {
+  std::optional<Variant> made = FitValue(value, type);
+  if (!made) return E_FIELD_VALUE;
+  *fitted = *std::move(made);
+  return S_OK;
+}
 
 // Below, at or above 0. Null comes first, then numbers and dates by value, then texts and blobs byte by byte.
 int CompareCells(const Cell& a, const Cell& b);

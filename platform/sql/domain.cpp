@@ -7,11 +7,10 @@ namespace {
 
 // Null for a value that such a field cannot hold. Timestamps compare as moments, whatever their offsets.
 Cell Comparable(const Variant& value, FieldType type, String* memory) {
-  Cell cell;
   if (type == FieldType::TimestampOffset) type = FieldType::Date;
   // The domain of a small integer may serve a wider field.
   if (CellKindOf(type) == Cell::Int) type = FieldType::BigInteger;
-  return Succeeded(VariantToCell(value, type, memory, &cell)) ? cell : Cell();
+  return VariantToCell(value, type, memory).value_or(Cell());
 }
 
 bool IsInRange(const Domain& domain, const Variant& value) {

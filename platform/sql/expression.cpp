@@ -28,23 +28,18 @@ Expression::Expression(std::unique_ptr<const sql::Compiled> compiled) : m_compil
 
 Expression::~Expression() = default;
 
-HRESULT Expression::Evaluate(const Cell* row, SqlEnvironment& env, Cell* result) const {
-  if (!result || (!row && m_compiled->root->readsRow)) return E_POINTER;
-  return Guarded([&] {
-    sql::Scratch scratch;
-    Cell value = sql::Evaluate(*m_compiled->root, row, env, scratch);
-    if (!scratch.IsEmpty() && (value.kind == Cell::Text || value.kind == Cell::Blob)) {
-      value.bytes = env.texts.emplace_front(value.View()).data();
-    }
-    *result = value;
-    return S_OK;
-  });
+Cell Expression::Evaluate(const Cell* row, SqlEnvironment& env) const {
+  sql::Scratch scratch;
+  Cell value = sql::Evaluate(*m_compiled->root, row, env, scratch);
+  if (!scratch.IsEmpty() && (value.kind == Cell::Text || value.kind == Cell::Blob)) {
+    value.bytes = env.texts.emplace_front(value.View()).data();
+  }
+  return value;
 }
 
-HRESULT Expression::Holds(const Cell* row, SqlEnvironment& env) const {
-  Cell truth;
-  RETURN_IF_FAILED(Evaluate(row, env, &truth));
-  return truth.kind == Cell::Int && truth.i != 0 ? S_OK : S_FALSE;
+bool Expression::Holds(const Cell* row, SqlEnvironment& env) const {
+  const Cell truth = Evaluate(row, env);
+  return truth.kind == Cell::Int && truth.i != 0;
 }
 
 void Expression::StoreText(String* sql, std::vector<Cell>* values) const {

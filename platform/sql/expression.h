@@ -3,6 +3,7 @@
 #include <forward_list>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -21,13 +22,16 @@ struct Compiled;
 
 enum class SqlKind : int32_t { Expression = 1, Where = 2, Statement = 3 };
 
-// Why a text was refused: a code of the table `sqlValidateErrors`, and the offending piece of the text.
-struct SqlError {
+// What the parsers throw: E_INVALID_SQL and a sentence.
+struct SqlError : HResultError {
   static constexpr int32_t kEmpty = 3001, kSyntax = 3002, kTypes = 3003, kSubquery = 3004, kNotAlone = 3005,
                            kUnknownFunction = 3006, kAggregate = 3007, kUnknownField = 3008, kTooDeep = 3009;
 
-  int32_t code = 0;
-  String text;
+  SqlError(int32_t reason, std::string_view piece);
+
+  // A code of the table `sqlValidateErrors`, and the offending piece of the text.
+  int32_t reason;
+  String piece;
 };
 
 struct SqlEnvironment {
@@ -36,7 +40,7 @@ struct SqlEnvironment {
   Moment now = 0;
   // Answers CLASS_VALUE (class, field, key field, key) and CLASS_COUNT (class, key field, key); the number of arguments
   // tells which. Bytes of the result are copied at once.
-  std::function<HRESULT(std::span<const Cell> arguments, Cell* result)> readClass;
+  std::function<Cell(std::span<const Cell> arguments)> readClass;
   // A result that is null only because something in it has no value is E_FIELD_VALUE.
   bool needsValue = false;
   // Text results lie here or in the row. Clear it between rows.
@@ -52,9 +56,9 @@ class Expression {
   // `row` has a cell for each of the fields that it was parsed against. The result is a cell of Type(); a condition
   // gives 1, 0 or null. What has no value (1 / 0, SQRT(-1), CAST('x' AS INTEGER)) is null; whole numbers that leave 64
   // bits are DISP_E_OVERFLOW.
-  HRESULT Evaluate(const Cell* row, SqlEnvironment& env, Cell* result) const;
-  // S_OK when a condition holds, S_FALSE when it is false or unknown.
-  HRESULT Holds(const Cell* row, SqlEnvironment& env) const;
+  Cell Evaluate(const Cell* row, SqlEnvironment& env) const;
+  // Not when the condition is false or unknown.
+  bool Holds(const Cell* row, SqlEnvironment& env) const;
 
   // Appends the same for a connection that has RegisterSqlFunctions: one term that needs no parentheses round it, names
   // quoted and unqualified, a "?" for each value. The values are Null, Int, Real or Text and live as long as the
@@ -90,38 +94,37 @@ using ExpressionPtr = std::shared_ptr<const Expression>;
 // one a computed date comes out as dates are stored.
 ExpressionPtr InZone(const ExpressionPtr& expression, const DateZonePtr& dates, const Field* target = nullptr);
 
-// All parsers refuse with E_INVALID_SQL and a sentence in the error information; `error` may be null.
+// All parsers refuse with a SqlError.
 
-// One value expression, one condition or one UPDATE (`out` is then its condition) over `fields` and nothing else. An
-// empty condition is S_OK and null.
-HRESULT ParseSql(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out,
-                 SqlError* error = nullptr);
+// One value expression, one condition or one UPDATE (which gives its condition) over `fields` and nothing else. An
+// empty condition is null.
+ExpressionPtr ParseSql(std::string_view text, SqlKind kind, const Fields& fields);
 // The same for attribute rules, which alone may call CLASS_VALUE and CLASS_COUNT. Such an expression is evaluated,
 // never handed to the store.
-HRESULT ParseRule(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out,
-                  SqlError* error = nullptr);
+ExpressionPtr ParseRule(std::string_view text, SqlKind kind, const Fields& fields);
 
 struct UpdatePlan {
   std::vector<std::pair<int, ExpressionPtr>> targets;
   ExpressionPtr condition;
 };
 // UPDATE t SET a = …, b = … [WHERE …]. Targets must be editable and of their expressions' type category.
-HRESULT ParseUpdate(std::string_view text, const Fields& fields, UpdatePlan* plan, SqlError* error = nullptr);
+UpdatePlan ParseUpdate(std::string_view text, const Fields& fields);
 
 struct SelectItem {
   String name;
   ExpressionPtr expression;
 };
 // "*" (also the empty text) gives an item for each field; a name is spelt as its field; `expression AS name`.
-HRESULT ParseFieldList(std::string_view text, const Fields& fields, std::vector<SelectItem>* items);
+std::vector<SelectItem> ParseFieldList(std::string_view text, const Fields& fields);
 
 struct OrderItem {
   int field = -1;
   bool descending = false;
 };
-// With or without the words ORDER BY; each item a field with ASC or DESC. `clean` reads back as the same items.
-HRESULT ParseOrderBy(std::string_view text, const Fields& fields, String* clean);
-HRESULT ParseOrderBy(std::string_view text, const Fields& fields, std::vector<OrderItem>* items);
+// With or without the words ORDER BY; each item a field with ASC or DESC.
+std::vector<OrderItem> ParseOrderBy(std::string_view text, const Fields& fields);
+// A text that reads back as the same items.
+String CleanOrderBy(std::string_view text, const Fields& fields);
 
 // An aggregate that a HAVING condition calls.
 struct Aggregate {
@@ -138,14 +141,36 @@ struct Having {
 // Names inside an aggregate are `fields`, all others `results` (grouped fields and named measures). The store runs it
 // as SELECT results FROM (SELECT results, aggregates … GROUP BY …) WHERE condition. A condition over results alone is
 // ParseSql's.
-HRESULT ParseHaving(std::string_view text, const Fields& fields, const Fields& results, Having* having,
-                    SqlError* error = nullptr);
+Having ParseHaving(std::string_view text, const Fields& fields, const Fields& results);
 
 // CURRENT_USER becomes the quoted name; inside quotes it stays.
-HRESULT BindUser(std::string_view text, std::string_view user, String* out);
+String BindUser(std::string_view text, std::string_view user);
 // Rows whose creator is `user`, case ignored; with `own` false the rows of all others, null creators included.
 String OwnedBy(std::string_view field, std::string_view user, bool own);
-// The value as it is written in a condition on a field of that type; E_FIELD_VALUE when it is no such value.
-HRESULT Literal(const Variant& value, FieldType type, String* out);
+// The value as it is written in a condition on a field of that type; none when it is no such value.
+std::optional<String> Literal(const Variant& value, FieldType type);
+
+// For callers who still hand HRESULTs on.
+inline HRESULT ParseSql(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out) {
+  return GuardedOut(out, [&] { return ParseSql(text, kind, fields); });
+}
+inline HRESULT ParseRule(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out) {
+  return GuardedOut(out, [&] { return ParseRule(text, kind, fields); });
+}
+inline HRESULT ParseFieldList(std::string_view text, const Fields& fields, std::vector<SelectItem>* items) {
+  return GuardedOut(items, [&] { return ParseFieldList(text, fields); });
+}
+inline HRESULT ParseOrderBy(std::string_view text, const Fields& fields, std::vector<OrderItem>* items) {
+  return GuardedOut(items, [&] { return ParseOrderBy(text, fields); });
+}
+inline HRESULT ParseHaving(std::string_view text, const Fields& fields, const Fields& results, Having* having) {
+  return GuardedOut(having, [&] { return ParseHaving(text, fields, results); });
+}
+inline HRESULT Literal(const Variant& value, FieldType type, String* out) {
+  std::optional<String> literal = Literal(value, type);
+  if (!literal) return E_FIELD_VALUE;
+  *out = *std::move(literal);
+  return S_OK;
+}
 
 }  // namespace kelvo

@@ -13,28 +13,20 @@ RuleZoneScope::RuleZoneScope(Source source) : m_source(std::move(source)), m_out
 
 RuleZoneScope::~RuleZoneScope() { t_innermost = m_outer; }
 
-HRESULT RuleZoneScope::GetDates(const std::vector<String>& utcFields, DateZonePtr* dates) {
+DateZonePtr RuleZoneScope::Dates(const std::vector<String>& utcFields) {
   RuleZoneScope* const scope = t_innermost;
-  dates->reset();
-  if (!scope) return S_OK;
-  if (scope->m_source) RETURN_IF_FAILED(scope->m_source(scope->m_zone.Out()));
+  if (!scope) return nullptr;
+  if (scope->m_source) scope->m_zone = scope->m_source();
   scope->m_source = nullptr;
-  if (scope->m_zone) *dates = DateZone::Of(scope->m_zone, utcFields);
-  return S_OK;
+  return scope->m_zone ? DateZone::Of(scope->m_zone, utcFields) : nullptr;
 }
 
-HRESULT RuleZoneScope::InZone(const ExpressionPtr& rule, const std::vector<String>& utcFields, const Field* target,
-                              ExpressionPtr* inZone) {
-  *inZone = rule;
-  if (!t_innermost) return S_OK;
+ExpressionPtr RuleZoneScope::InZone(const ExpressionPtr& rule, const std::vector<String>& utcFields,
+                                    const Field* target) {
+  if (!t_innermost) return rule;
   ExpressionPtr& known = t_innermost->m_rules[rule];
-  if (!known) {
-    DateZonePtr dates;
-    RETURN_IF_FAILED(GetDates(utcFields, &dates));
-    known = kelvo::InZone(rule, dates, target);
-  }
-  *inZone = known;
-  return S_OK;
+  if (!known) known = kelvo::InZone(rule, Dates(utcFields), target);
+  return known;
 }
 
 }  // namespace kelvo

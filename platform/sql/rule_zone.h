@@ -13,17 +13,16 @@ namespace kelvo {
 class RuleZoneScope {
  public:
   // It is asked when a rule first needs it, and gives null for UTC.
-  using Source = std::function<HRESULT(ITimeReference** zone)>;
+  using Source = std::function<ComPtr<ITimeReference>()>;
 
   explicit RuleZoneScope(Source source);
   RuleZoneScope(const RuleZoneScope&) = delete;
   RuleZoneScope& operator=(const RuleZoneScope&) = delete;
   ~RuleZoneScope();
 
-  static HRESULT GetDates(const std::vector<String>& utcFields, DateZonePtr* dates);
+  static DateZonePtr Dates(const std::vector<String>& utcFields);
   // The rule for such dates; `target` as with kelvo::InZone.
-  static HRESULT InZone(const ExpressionPtr& rule, const std::vector<String>& utcFields, const Field* target,
-                        ExpressionPtr* inZone);
+  static ExpressionPtr InZone(const ExpressionPtr& rule, const std::vector<String>& utcFields, const Field* target);
 
  private:
   Source m_source;  // empty once it has answered

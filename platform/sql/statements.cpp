@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "sql/expression.h"
 #include "sql/tree/checker.h"
@@ -23,29 +22,10 @@ constexpr size_t kMaxQuotedCharacters = 200;
 // As many columns as a result of SQLite can have; "*,*,*,…" must not fill the memory first.
 constexpr size_t kMaxSelectItems = 2000;
 
-String Sentence(const SqlError& error) {
-  const std::string_view sentence = TextOf(sqlValidateErrors, error.code);
-  if (error.code == SqlError::kUnknownField) return Format(sentence, error.text);
-  return error.text.empty() ? String(sentence) : Format("%s [%s]", sentence, error.text);
-}
-
-// `read` gives the result; here rejections become failures.
-template <class Result, class Read>
-HRESULT ReadInto(Result* result, SqlError* error, const Read& read) {
-  if (!result) return E_POINTER;
-  return Guarded([&] {
-    Result made{};
-    HRESULT code = S_OK;
-    try {
-      made = read();
-    } catch (SqlError& rejection) {
-      rejection.text.resize(FirstChars(rejection.text, kMaxQuotedCharacters).size());
-      code = Refuse(E_INVALID_SQL, Sentence(rejection));
-      if (error) *error = std::move(rejection);
-    }
-    *result = std::move(made);
-    return code;
-  });
+String Sentence(int32_t reason, std::string_view piece) {
+  const std::string_view sentence = TextOf(sqlValidateErrors, reason);
+  if (reason == SqlError::kUnknownField) return Format(sentence, piece);
+  return piece.empty() ? String(sentence) : Format("%s [%s]", sentence, piece);
 }
 
 // To the end of the text.
@@ -108,90 +88,78 @@ FieldType AggregateType(std::string_view kind, const sql::Node* argument) {
 
 }  // namespace
 
-HRESULT ParseSql(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out, SqlError* error) {
-  return ReadInto(out, error, [&] {
-    Parser parser(text, fields);
-    return ReadSql(parser, kind, fields);
-  });
+SqlError::SqlError(int32_t reason, std::string_view piece)
+    : HResultError(E_INVALID_SQL, Sentence(reason, FirstChars(piece, kMaxQuotedCharacters))),
+      reason(reason),
+      piece(FirstChars(piece, kMaxQuotedCharacters)) {}
+
+ExpressionPtr ParseSql(std::string_view text, SqlKind kind, const Fields& fields) {
+  Parser parser(text, fields);
+  return ReadSql(parser, kind, fields);
 }
 
-HRESULT ParseRule(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out, SqlError* error) {
-  return ReadInto(out, error, [&] {
-    Parser parser(text, fields);
-    parser.AllowClassReads();
-    return ReadSql(parser, kind, fields);
-  });
+ExpressionPtr ParseRule(std::string_view text, SqlKind kind, const Fields& fields) {
+  Parser parser(text, fields);
+  parser.AllowClassReads();
+  return ReadSql(parser, kind, fields);
 }
 
-HRESULT ParseUpdate(std::string_view text, const Fields& fields, UpdatePlan* plan, SqlError* error) {
-  return ReadInto(plan, error, [&] {
-    Parser parser(text, fields);
-    return ReadUpdate(parser, fields);
-  });
+UpdatePlan ParseUpdate(std::string_view text, const Fields& fields) {
+  Parser parser(text, fields);
+  return ReadUpdate(parser, fields);
 }
 
-HRESULT ParseFieldList(std::string_view text, const Fields& fields, std::vector<SelectItem>* items) {
-  return ReadInto(items, nullptr, [&] {
-    Parser parser(text, fields);
-    std::vector<SelectItem> read;
-    do {
-      ReadSelectItems(parser, fields, &read);
-      if (read.size() > kMaxSelectItems) Reject(SqlError::kTooDeep, read.back().name);
-    } while (parser.Accept(","));
-    parser.ExpectEnd();
-    return read;
-  });
+std::vector<SelectItem> ParseFieldList(std::string_view text, const Fields& fields) {
+  Parser parser(text, fields);
+  std::vector<SelectItem> items;
+  do {
+    ReadSelectItems(parser, fields, &items);
+    if (items.size() > kMaxSelectItems) Reject(SqlError::kTooDeep, items.back().name);
+  } while (parser.Accept(","));
+  parser.ExpectEnd();
+  return items;
 }
 
-HRESULT ParseOrderBy(std::string_view text, const Fields& fields, std::vector<OrderItem>* items) {
-  return ReadInto(items, nullptr, [&] {
-    Parser parser(text, fields);
-    std::vector<OrderItem> read;
-    if (parser.AtEnd()) return read;
-    if (parser.Peek(1).Is("BY") && parser.Accept("ORDER")) parser.Expect("BY");
-    do {
-      const int field = parser.ParseField();
-      const bool descending = !parser.Accept("ASC") && parser.Accept("DESC");
-      // A second mention orders nothing.
-      if (std::none_of(read.begin(), read.end(), [&](const OrderItem& item) { return item.field == field; })) {
-        read.push_back({field, descending});
-      }
-    } while (parser.Accept(","));
-    parser.ExpectEnd();
-    return read;
-  });
-}
-
-HRESULT ParseOrderBy(std::string_view text, const Fields& fields, String* clean) {
-  if (!clean) return E_POINTER;
+std::vector<OrderItem> ParseOrderBy(std::string_view text, const Fields& fields) {
+  Parser parser(text, fields);
   std::vector<OrderItem> items;
-  RETURN_IF_FAILED(ParseOrderBy(text, fields, &items));
+  if (parser.AtEnd()) return items;
+  if (parser.Peek(1).Is("BY") && parser.Accept("ORDER")) parser.Expect("BY");
+  do {
+    const int field = parser.ParseField();
+    const bool descending = !parser.Accept("ASC") && parser.Accept("DESC");
+    // A second mention orders nothing.
+    if (std::none_of(items.begin(), items.end(), [&](const OrderItem& item) { return item.field == field; })) {
+      items.push_back({field, descending});
+    }
+  } while (parser.Accept(","));
+  parser.ExpectEnd();
+  return items;
+}
+
+String CleanOrderBy(std::string_view text, const Fields& fields) {
   std::vector<String> texts;
-  for (const OrderItem& item : items) {
+  for (const OrderItem& item : ParseOrderBy(text, fields)) {
     texts.push_back(sql::NameText(fields[item.field].name) + (item.descending ? " DESC" : " ASC"));
   }
-  *clean = Join(texts, ", ");
-  return S_OK;
+  return Join(texts, ", ");
 }
 
-HRESULT ParseHaving(std::string_view text, const Fields& fields, const Fields& results, Having* having,
-                    SqlError* error) {
-  return ReadInto(having, error, [&] {
-    Having read;
-    const auto addAggregate = [&](std::string_view kind, NodePtr argument, bool distinct) {
-      const int position = results.Count() + static_cast<int>(read.aggregates.size());
-      Field result{.name = Format("kelvo_aggregate_%d", position), .type = AggregateType(kind, argument.get())};
-      while (results.Find(result.name) >= 0) result.name += '_';
-      read.aggregates.push_back(
-          {String(kind), argument ? sql::Compile(std::move(argument)) : nullptr, distinct, result});
-      return sql::MakeField(result, position);
-    };
-    const sql::AggregateScope scope{fields, addAggregate};
-    Parser parser(text, results);
-    parser.AllowAggregates(&scope);
-    if (!parser.AtEnd()) read.condition = ReadCondition(parser);
-    return read;
-  });
+Having ParseHaving(std::string_view text, const Fields& fields, const Fields& results) {
+  Having having;
+  const auto addAggregate = [&](std::string_view kind, NodePtr argument, bool distinct) {
+    const int position = results.Count() + static_cast<int>(having.aggregates.size());
+    Field result{.name = Format("kelvo_aggregate_%d", position), .type = AggregateType(kind, argument.get())};
+    while (results.Find(result.name) >= 0) result.name += '_';
+    having.aggregates.push_back(
+        {String(kind), argument ? sql::Compile(std::move(argument)) : nullptr, distinct, result});
+    return sql::MakeField(result, position);
+  };
+  const sql::AggregateScope scope{fields, addAggregate};
+  Parser parser(text, results);
+  parser.AllowAggregates(&scope);
+  if (!parser.AtEnd()) having.condition = ReadCondition(parser);
+  return having;
 }
 
 }  // namespace kelvo

@@ -136,8 +136,6 @@ void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** argume
     program->Charge(scratch);
     // Last, since SQLite may destroy it at once.
     if (made) sqlite3_set_auxdata(context, 0, made.release(), [](void* kept) { delete static_cast<Program*>(kept); });
-  } catch (const SqlError&) {
-    sqlite3_result_error(context, "The expression cannot be read.", -1);
   } catch (const std::exception& failure) {
     sqlite3_result_error(context, failure.what(), -1);
   }
@@ -145,8 +143,7 @@ void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** argume
 
 }  // namespace
 
-HRESULT RegisterSqlFunctions(sqlite3* connection) {
-  if (!connection) return E_POINTER;
+void RegisterSqlFunctions(sqlite3* connection) {
   // Deterministic within a statement, which lets a value without columns be computed once and used with an index.
   // Direct only: the views and triggers of a foreign file have no business with it.
   const int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
@@ -156,7 +153,7 @@ HRESULT RegisterSqlFunctions(sqlite3* connection) {
   };
   const bool added = add(sql::kEvaluateFunction, EvaluateInStore<&Program::Run>) &&
                      add(sql::kEvaluateOrNullFunction, EvaluateInStore<&Program::RunOrNull>);
-  return added ? S_OK : E_DATABASE;
+  if (!added) Fail(E_DATABASE);
 }
 
 String StoreKey(const Field& field, const DateZone* dates) {

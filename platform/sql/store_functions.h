@@ -13,7 +13,7 @@ struct sqlite3_value;
 namespace kelvo {
 
 // Gives a connection the functions that Expression::StoreText and StoreKey call. Once for each connection.
-HRESULT RegisterSqlFunctions(sqlite3* connection);
+void RegisterSqlFunctions(sqlite3* connection);
 
 // The SQL by which a column is ordered or told apart: its quoted name, for dates a function round it.
 String StoreKey(const Field& field, const DateZone* dates = nullptr);

@@ -33,10 +33,10 @@ auto CodedValueDomainFieldHelper::NamesOf(const DomainPtr& domain, FieldType typ
   if (!domain || domain->type != DomainType::CodedValues) return names;
   for (const CodedValue& coded : domain->codes) {
     String memory, code;
-    Cell cell;
+    const std::optional<Cell> cell = VariantToCell(coded.code, type, &memory);
     // A code that the field cannot hold is in no row.
-    if (Failed(VariantToCell(coded.code, type, &memory, &cell)) || cell.IsNull()) continue;
-    AppendCellText(cell, type, &code);
+    if (!cell || cell->IsNull()) continue;
+    AppendCellText(*cell, type, &code);
     names.emplace(std::move(code), coded.name);
   }
   return names;

@@ -32,7 +32,7 @@ class KindReader {
   // None for a row without shape, and for all rows of other layers.
   GeometryType Read(const Cell* row) {
     if (m_position < 0 || row[m_position].View().empty()) return GeometryType::None;
-    ThrowIfFailed(ReadStored(row[m_position].View(), nullptr, &m_shape));
+    ReadStored(row[m_position].View(), nullptr, &m_shape);
     return m_shape.IsEmpty() ? GeometryType::None : m_shape.type;
   }
 

@@ -45,7 +45,7 @@ void SheetRows::AddCoordinates(const String& xSuffix, const String& ySuffix) {
 
 void SheetRows::ReadPoint(std::string_view stored, Cell* x, Cell* y) {
   *x = *y = Cell();
-  ThrowIfFailed(ReadPlainShape(stored, m_rows.GetProjector().get(), &m_point));
+  ReadPlainShape(stored, m_rows.GetProjector().get(), &m_point);
   if (m_point.IsEmpty()) return;
   if (m_point.VertexCount() > 1) Fail(E_FAIL, "Among its points is a shape that is none.");
   const Vertex place = m_point.VertexAt(0);

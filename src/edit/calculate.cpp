@@ -70,8 +70,9 @@ void MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& fie
   ComPtr<ITimeReference> utc;
   ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
   const TimeTransformer transformer = CreateStoringTransformer(layer, field, utc);
-  if (!transformer || Failed(FitValue(moment, FieldType::Date, &moment)) || moment.IsNothing()) return;
-  Date date = moment.DateValue();
+  const auto utcDate = transformer ? FitValue(moment, FieldType::Date) : std::nullopt;
+  if (!utcDate || utcDate->IsNothing()) return;
+  Date date = utcDate->DateValue();
   ThrowIfFailed(transformer->Transform(&date));
   moment = Variant::FromDate(date);
 }
@@ -98,11 +99,9 @@ String ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field,
         layer.protection.xssRejectInvalidInput && !layer.protection.allFieldsTrusted && !field.trusted;
     if (!refusesMarkup || IsSafeText(*content)) value = *content;
   }
-  String literal;
-  if (value.IsNothing() || Failed(Literal(value, field.type, &literal))) {
-    Fail(E_INVALIDARG, Format("A value passed for the field %s is invalid.", field.name));
-  }
-  return literal;
+  const std::optional<String> literal = value.IsNothing() ? std::nullopt : Literal(value, field.type);
+  if (!literal) Fail(E_INVALIDARG, Format("A value passed for the field %s is invalid.", field.name));
+  return *literal;
 }
 
 String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
@@ -121,9 +120,8 @@ String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFea
     return QuoteName(field->name) + " = " + ValueLiteral(layer, *field, value);
   }
   ExpressionPtr expression;
-  if (Failed(ParseSql(*expressionText, SqlKind::Expression, layer.fields.published, &expression))) {
-    Fail(reporter.RefuseWithCause(kInvalidExpression));
-  }
+  const auto parse = [&] { return ParseSql(*expressionText, SqlKind::Expression, layer.fields.published); };
+  if (Failed(GuardedOut(&expression, parse))) Fail(reporter.RefuseWithCause(kInvalidExpression));
   return QuoteName(field->name) + " = " + expression->Text();
 }
 

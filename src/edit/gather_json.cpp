@@ -23,9 +23,7 @@ std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
     const auto id = Member<int64_t>(split, c_objectId);
     const auto geometry = Member<ComPtr<IJSONObject>>(split, c_geometry);
     if (!id || !geometry) Fail(E_INVALIDARG, "A split needs an objectId and a geometry.");
-    Shape shape;
-    ThrowIfFailed(ReadShape(*geometry, GeometryType::Any, &shape));
-    ThrowIfFailed(MakeGeometry(std::move(shape), splits.emplace_back(SplitEdit{*id}).geometry.Out()));
+    splits.push_back({*id, MakeGeometry(ReadShape(*geometry, GeometryType::Any))});
   }
   return splits;
 }

@@ -53,7 +53,7 @@ std::vector<SplitEdit> ReadSplits(const ApplyEditsCall& call, const LayerEdit& e
     ThrowIfFailed(decoded);
     if (decoded == S_FALSE) Fail(E_FAIL, "A split needs a geometry.");
     SplitEdit& split = splits.emplace_back(SplitEdit{sent.has_object_id() ? sent.object_id() : -1});
-    ThrowIfFailed(MakeGeometry(std::move(shape), split.geometry.Out()));
+    split.geometry = MakeGeometry(std::move(shape));
   }
   return splits;
 }
@@ -109,8 +109,11 @@ TableChanges ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, cons
 
 // Null for none, and for one that cannot be read: that is refused with the first shape in it.
 ComPtr<ISpatialReference> ReferenceOf(const LayerHeader& header) {
-  ComPtr<ISpatialReference> reference;
-  return Readable(ReadReference(header.spatial_reference(), reference.Out())) ? reference : nullptr;
+  try {
+    return ReadReference(header.spatial_reference());
+  } catch (const HResultError&) {
+    return nullptr;
+  }
 }
 
 // What the first reading of an upload finds worth a line in the log.

@@ -93,7 +93,11 @@ ComPtr<ISpatialReference> FindFirstReference(FeatureList& features) {
     ComPtr<IJSONObject> geometry;
     Variant named;
     if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant(c_spatialReference, &named) == S_OK) {
-      if (Failed(ReadReference(named, reference.Out()))) ClearErrorInfo();
+      try {
+        reference = ReadReference(named);
+      } catch (const HResultError&) {
+        continue;
+      }
     }
   }
   features.Rewind();
@@ -150,9 +154,8 @@ void JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) cons
     if (feature->Kind(c_geometry) == JSONKind::absent) return;
     Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "geometry" element value is not a JSON object.)"));
   }
-  Shape shape;
-  HRESULT result = ReadShape(geometry, m_layer.geometry.geometryType, &shape);
-  if (Succeeded(result)) result = MakeGeometry(std::move(shape), row->geometry.Out());
+  const HRESULT result =
+      GuardedOut(&row->geometry, [&] { return MakeGeometry(ReadShape(geometry, m_layer.geometry.geometryType)); });
   if (Succeeded(result)) return;
   const LayerFields& fields = m_layer.fields;
   const int64_t id = Property<Variant>(row->properties, fields.oidPropName).value_or(nullptr).AsInteger().value_or(-1);

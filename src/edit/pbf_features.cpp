@@ -65,7 +65,7 @@ void PbfFeatureReader::Read(const kelvoPBuffer::KelvoTypes_Feature& feature, Dat
   const HRESULT decoded = DecodeShape(m_header, feature, m_otherwise, &shape);
   TraceDecoding(*m_header, shape.reference);
   ThrowIfFailed(decoded);
-  ThrowIfFailed(MakeGeometry(std::move(shape), row->geometry.Out()));
+  row->geometry = MakeGeometry(std::move(shape));
 }
 
 }  // namespace orvane

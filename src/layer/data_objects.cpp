@@ -16,9 +16,7 @@ namespace {
 
 void ReplaceMultipatch(MultipatchOption option, Shape& shape) {
   if (option == MultipatchOption::XyFootprint) {
-    Shape footprint;
-    ThrowIfFailed(Footprint(shape, &footprint));
-    shape = std::move(footprint);
+    shape = Footprint(shape);
   } else if (option == MultipatchOption::Extent) {
     shape = PolygonShape(shape.Bounds());
   } else if (option == MultipatchOption::BoundingBoxMultipatch) {
@@ -110,7 +108,7 @@ class Collector {
     std::optional<Shape> shape = row->GetShape();
     if (!shape) return;
     ProcessShape(m_options.shapes, *shape);
-    ThrowIfFailed(MakeGeometry(std::move(*shape), object.geometry.Out()));
+    object.geometry = MakeGeometry(std::move(*shape));
   }
 
   // The row knows the state in which it was read, but need not show its global id.

@@ -112,7 +112,9 @@ void InitTypesOfRenderer(GraphicFeatureLayer& layer, const TableInfo& info, cons
 void InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
   for (const Subtype& subtype : info.subtypes) {
     DataObjectType type{.name = subtype.name, .domains = DomainsOf(layer, info, &subtype)};
-    ThrowIfFailed(FitValue(subtype.code, info.fields[info.subtypeField].type, &type.typeId));
+    const std::optional<Variant> typeId = FitValue(subtype.code, info.fields[info.subtypeField].type);
+    if (!typeId) Fail(E_FIELD_VALUE);
+    type.typeId = *typeId;
     AddType(layer, std::move(type));
   }
 }
@@ -191,10 +193,8 @@ std::vector<String> SplitUniqueValue(const Renderer& renderer, std::string_view 
 
 Variant ParseUniqueValue(std::string_view text, FieldType type) {
   if (EqualNoCase(text, kNullClassValue)) return Variant::Null();
-  Variant value;
-  if (Failed(FitValue(String(text), type, &value)))
-    Fail(E_FAIL, Format("The renderer's value '%s' does not fit its field.", text));
-  return value;
+  if (std::optional<Variant> value = FitValue(String(text), type)) return *std::move(value);
+  Fail(E_FAIL, Format("The renderer's value '%s' does not fit its field.", text));
 }
 
 Variant GetTypeIdOfUniqueValue(const GraphicFeatureLayer& layer, std::string_view value) {

@@ -110,7 +110,7 @@ void InitGeometry(GraphicFeatureLayer& layer) {
     LogWarning(MethodOf(layer), "The spatial reference '%s' of Layer: %s cannot be used. %s", extent.reference->Name(),
                layer.name, reason);
   }
-  ThrowIfFailed(MakeEnvelope(extent, layer.geometry.spatialExtent.Out()));
+  layer.geometry.spatialExtent = MakeEnvelope(extent);
   LogStep(MethodOf(layer), "Initialized common members in Layer: %s.", layer.name);
 }
 

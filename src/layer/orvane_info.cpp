@@ -104,7 +104,7 @@ ServiceFacts BeforeReading(ServiceFacts facts) {
 
 }  // namespace
 
-OrvaneInfo::OrvaneInfo() { ThrowIfFailed(MakeEnvelope({}, initialExtent.Out())); }
+OrvaneInfo::OrvaneInfo() { initialExtent = MakeEnvelope({}); }
 
 HRESULT OrvaneInfo::Save(IStream* stream, bool clearDirty) noexcept {
   return Guarded([&] {
@@ -149,8 +149,8 @@ void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
   info.datesInUnknownTimezone = mapServer->DatesInUnknownTimeZone();
   info.maxRecordCount = mapServer->GetMaxRecordCount();
   ThrowIfFailed(mapServer->GetMaxRecordCountFactor(&info.maxRecordCountFactor));
-  ThrowIfFailed(MakeEnvelope(map->GetExtent(true), info.fullExtent.Out()));
-  ThrowIfFailed(MakeEnvelope(map->GetExtent(false), info.initialExtent.Out()));
+  info.fullExtent = MakeEnvelope(map->GetExtent(true));
+  info.initialExtent = MakeEnvelope(map->GetExtent(false));
   info.spatialReference = info.initialExtent->Box().reference;
   info.units = LookupUnitCode(info.spatialReference);
 }

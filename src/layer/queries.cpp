@@ -33,13 +33,9 @@ bool StatisticsFit(const GraphicFeatureLayer& layer, const PreparedQuery& prepar
 }
 
 Envelope BoundsOf(std::string_view stored, const Projector* projector, Shape& memory) {
-  Envelope bounds;
-  if (!projector) {
-    ThrowIfFailed(StoredEnvelope(stored, &bounds));
-    return bounds;
-  }
-  ThrowIfFailed(ReadStored(stored, projector->From(), &memory));
-  ThrowIfFailed(projector->Apply(&memory));
+  if (!projector) return StoredEnvelope(stored);
+  ReadStored(stored, projector->From(), &memory);
+  projector->Apply(&memory);
   return memory.Bounds();
 }
 

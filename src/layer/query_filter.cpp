@@ -29,15 +29,15 @@ String QuoteOrderNames(std::string_view order, const Fields& fields) {
 }  // namespace
 
 String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields) {
-  String clean;
   const Fields& fields = layer.fields.published;
-  if (!Trim(orderByFields).empty() && Failed(ParseOrderBy(orderByFields, fields, &clean))) {
-    ClearErrorInfo();
-    if (Failed(ParseOrderBy(QuoteOrderNames(orderByFields, fields), fields, &clean))) {
-      Fail(RefuseParameter(E_INVALIDARG, "orderByFields"));
+  for (const String& text : {String(orderByFields), QuoteOrderNames(orderByFields, fields)}) {
+    try {
+      return CleanOrderBy(text, fields);
+    } catch (const SqlError&) {
+      // With its names in quotes it may be read.
     }
   }
-  return clean;
+  Fail(RefuseParameter(E_INVALIDARG, "orderByFields"));
 }
 
 bool IsInSubFields(std::string_view subFields, std::string_view name) {
@@ -58,7 +58,7 @@ void SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation
                             ComPtr<ISpatialReference>& reference) {
   ISpatialReference* const data = layer.geometry.spatialReference;
   if (!IsUsable(data) || !IsUsable(reference) || (!given && data->IsEqual(reference))) return;
-  ThrowIfFailed(AddTransformation(layer.source.mapServer->GetMap()->Transformations(), data, given, &reference));
+  AddTransformation(layer.source.mapServer->GetMap()->Transformations(), data, given, &reference);
 }
 
 }  // namespace orvane

@@ -131,11 +131,7 @@ Condition CheckCondition(const Condition& condition, const Fields& fields, std::
 }
 
 String CheckOrder(std::string_view order, const Fields& fields) {
-  return ReadWords([&] {
-    String checked;
-    if (!Trim(order).empty()) ThrowIfFailed(ParseOrderBy(order, fields, &checked));
-    return checked;
-  });
+  return ReadWords([&] { return CleanOrderBy(order, fields); });
 }
 
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {

@@ -179,8 +179,8 @@ void AddHeights(const ServiceFacts& info, IJSONObject* json) {
   json->Put("enableZDefaults", info.enableZDefaults);
   if (info.enableZDefaults) json->Put("zDefault", info.zDefault);
   json->Put("allowUpdateWithoutMValues", info.allowUpdateWithoutMValues);
-  if (String model; info.spatialReference && HeightModel(info.spatialReference, &model) == S_OK) {
-    ThrowIfFailed(json->AddRaw("heightModelInfo", model));
+  if (const auto model = HeightModel(info.spatialReference)) {
+    ThrowIfFailed(json->AddRaw("heightModelInfo", *model));
   }
   json->Put("supportsVCSProjection", true);
 }

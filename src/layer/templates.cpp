@@ -50,9 +50,8 @@ Variant ConvertPrototypeDateValue(const Field& field, const Variant& value) {
     const int64_t ofDay = (value.Integer() % kMillisecondsPerDay + kMillisecondsPerDay) % kMillisecondsPerDay;
     return Variant::FromDate(ToDate(kDateOrigin + ofDay));
   }
-  Variant timestamp;
   const bool isTimestamp = value.IsText() && field.type == FieldType::TimestampOffset;
-  return isTimestamp && Succeeded(FitValue(value, field.type, &timestamp)) ? timestamp : value;
+  return isTimestamp ? FitValue(value, field.type).value_or(value) : value;
 }
 
 // A qualified name counts too, unless it is the whole name of another field.
@@ -81,8 +80,7 @@ ComPtr<IPropertySet> FixPrototypeProps(const LayerFields& fields, IPropertySet* 
 }
 
 bool IsBasicDefault(const Field& field, const Variant& value) {
-  Variant fitted;
-  return !value.IsNothing() && Succeeded(FitValue(value, field.type, &fitted)) && fitted == BasicDefault(field.type);
+  return !value.IsNothing() && FitValue(value, field.type) == BasicDefault(field.type);
 }
 
 // The values that make a class of the renderer, for the log.
@@ -171,9 +169,8 @@ class TemplateMaker {
   DataObjectType* TypeOf(IPropertySet* prototype) {
     const PropertyInfo* field = FindPropertyInfo(m_layer, m_layer.types.typeIdPropName);
     const Variant* value = field ? prototype->Find(field->name) : nullptr;
-    Variant typeId;
-    if (!value || Failed(FitValue(*value, field->type, &typeId))) return nullptr;
-    return FindType(m_layer, typeId);
+    const std::optional<Variant> typeId = value ? FitValue(*value, field->type) : std::nullopt;
+    return typeId ? FindType(m_layer, *typeId) : nullptr;
   }
 
   // Where the values come from that a template of the map lacks, and which of its own are kept from clients.
@@ -252,11 +249,10 @@ class TemplateMaker {
   bool Reproduces(const TemplateInfo& candidate, std::span<const NamedValue> values) const {
     return std::ranges::all_of(values, [&](const NamedValue& wanted) {
       const Variant* own = candidate.prototype->properties->Find(wanted.name);
-      Variant fitted;
       if (!own) return true;
-      if (Failed(FitValue(*own, FindPropertyInfo(m_layer, wanted.name)->type, &fitted))) return false;
-      return fitted.IsText() && wanted.value.IsText() ? EqualNoCase(fitted.Text(), wanted.value.Text())
-                                                      : fitted == wanted.value;
+      const std::optional<Variant> fitted = FitValue(*own, FindPropertyInfo(m_layer, wanted.name)->type);
+      return fitted && fitted->IsText() && wanted.value.IsText() ? EqualNoCase(fitted->Text(), wanted.value.Text())
+                                                                 : fitted == wanted.value;
     });
   }
 

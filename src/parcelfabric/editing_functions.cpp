@@ -21,7 +21,7 @@ Shape ChosenPolygon(IRow* row, size_t position, const PolygonsToDivide& what) {
     if (position >= what.partIndexes.size()) Fail(E_INVALIDARG, "A polygon lacks its part index.");
     polygon = polygon.PolygonOf(what.partIndexes[position]);
   }
-  if (what.reference) ThrowIfFailed(Project(&polygon, what.reference));
+  if (what.reference) Project(&polygon, what.reference);
   return polygon;
 }
 

@@ -32,8 +32,7 @@ HRESULT ReplacingRecord(P& parameters, std::string_view key) {
 HRESULT AreaUnit(P& parameters, std::string_view key) {
   const HRESULT read = Plain<&P::defaultAreaUnit>(parameters, key);
   if (read != S_OK || parameters.defaultAreaUnit == parcels::kCommonAreaUnit) return read;
-  Unit unit;
-  return FindAreaUnit(parameters.defaultAreaUnit, &unit) == S_OK ? S_OK : RefuseParameter(E_INVALIDARG, key);
+  return FindAreaUnit(parameters.defaultAreaUnit) ? S_OK : RefuseParameter(E_INVALIDARG, key);
 }
 
 // A text of the table in any case; all others mean `otherwise`.
@@ -118,7 +117,7 @@ HRESULT ReadOverrides(P& parameters, std::string_view key) {
 
 HRESULT ReadExtent(P& parameters, std::string_view key) {
   if (ComPtr<IJSONObject> object; Take(parameters.input, key, &object) == S_OK)
-    return Readable(ReadEnvelope(object, &parameters.extent.emplace())) ? S_OK : S_FALSE;
+    return Readable(GuardedOut(&parameters.extent.emplace(), [&] { return ReadEnvelope(object); })) ? S_OK : S_FALSE;
   Shape box;
   const HRESULT read = Take(parameters.input, key, &box);
   if (read == S_OK) parameters.extent = box.Bounds();

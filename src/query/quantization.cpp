@@ -23,7 +23,7 @@ Envelope ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameter
     return extent;
   }
   const auto given = Member<ComPtr<IJSONObject>>(parameters, c_extent);
-  if (!given || Failed(ReadEnvelope(*given, &extent)) || extent.IsEmpty()) {
+  if (!given || Failed(GuardedOut(&extent, [&] { return ReadEnvelope(*given); })) || extent.IsEmpty()) {
     constexpr char kInvalid[] = "extent parameter in quantizationParameter JSON input is invalid.";
     LogTrace(kMethod, kInvalid);
     Fail(E_FAIL, kInvalid);
@@ -58,9 +58,7 @@ Grid ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters,
   }
   const bool isForEditing = EqualNoCase(Member<String>(parameters, "mode").value_or(""), "edit");
   if (!isForEditing) SettleViewExtent(layer, parameters, filter);
-  Grid grid;
-  ThrowIfFailed(ReadGrid(parameters, filter.outputReference, &grid));
-  return grid;
+  return ReadGrid(parameters, filter.outputReference);
 }
 
 }  // namespace orvane

@@ -34,8 +34,8 @@ class EditedRowReader {
   bool Read(const GraphicFeatureLayer& layer, IEditedDataset* dataset) {
     m_query = PrepareQuery(layer, {RequestOfCaller({}, -1)}, {.needsCriteria = false});
     const QueryFilter& visible = m_query.filter->Value();
-    ThrowIfFailed(ParseSql(visible.where.Text(), SqlKind::Where, m_query.table->Info()->fields, &m_condition));
-    m_condition = InZone(m_condition, visible.dates);
+    const ExpressionPtr condition = ParseSql(visible.where.Text(), SqlKind::Where, m_query.table->Info()->fields);
+    m_condition = InZone(condition, visible.dates);
     ComPtr<ICursor> inserted, former, current, deleted;
     ThrowIfFailed(dataset->GetInserted(inserted.Out()));
     if (!Take(nullptr, inserted)) return false;
@@ -77,12 +77,12 @@ class EditedRowReader {
     std::vector<String> memory(cells.size());
     for (const int field : m_condition->UsedFields()) {
       const Variant value = row->GetValue(row->GetFields().Find(info->fields[field].name));
-      ThrowIfFailed(VariantToCell(value, info->fields[field].type, &memory[field], &cells[field]));
+      const auto cell = VariantToCell(value, info->fields[field].type, &memory[field]);
+      if (!cell) Fail(E_FIELD_VALUE);
+      cells[field] = *cell;
     }
     SqlEnvironment environment;
-    const HRESULT holds = m_condition->Holds(cells.data(), environment);
-    ThrowIfFailed(holds);
-    return holds == S_OK;
+    return m_condition->Holds(cells.data(), environment);
   }
 
   int32_t m_budget;

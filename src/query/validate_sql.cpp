@@ -23,8 +23,8 @@ constexpr ParameterKey<SqlParameters> kKeys[] = {
 
 void AddValidationError(const SqlError& error, IJSONObject* document) {
   const auto entry = MakeJSONObject();
-  entry->Put("errorCode", error.code);
-  entry->Put(c_description, Format(TextOf(sqlValidateErrors, error.code), EncodeMarkup(error.text)));
+  entry->Put("errorCode", error.reason);
+  entry->Put(c_description, Format(TextOf(sqlValidateErrors, error.reason), EncodeMarkup(error.piece)));
   const auto errors = MakeJSONArray();
   errors->Put(entry);
   document->Put("validationErrors", errors);
@@ -41,15 +41,14 @@ void HandleREST_ValidateSQLOperation(ServiceCall& call) {
   ThrowIfFailed(kSqlParameters.Read(call.request.input, &parameters));
   const Fields& published = GetDataTable(call).fields.published;
 
-  ExpressionPtr expression;
-  SqlError error;
-  const HRESULT parsed = ParseSql(parameters.sql, parameters.sqlType, published, &expression, &error);
-  if (parsed != E_INVALID_SQL) ThrowIfFailed(parsed);
-  ClearErrorInfo();
-
   const auto document = MakeJSONObject();
-  document->Put("isValidSQL", Succeeded(parsed));
-  if (Failed(parsed)) AddValidationError(error, document);
+  try {
+    ParseSql(parameters.sql, parameters.sqlType, published);
+    document->Put("isValidSQL", true);
+  } catch (const SqlError& error) {
+    document->Put("isValidSQL", false);
+    AddValidationError(error, document);
+  }
   AnswerDocument(call.response, document);
 }
 

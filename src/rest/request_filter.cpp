@@ -57,10 +57,7 @@ void SetPage(const QueryParameters& parameters, const GraphicFeatureLayer& layer
 ComPtr<ISpatialReference> OutputReference(const QueryParameters& parameters, bool geoJsonOutput,
                                           ISpatialReference* fallback) {
   if (parameters.outSR) return parameters.outSR;
-  if (!geoJsonOutput) return fallback;
-  ComPtr<ISpatialReference> degrees;
-  ThrowIfFailed(FindReference(kWgs84, 0, degrees.Out()));
-  return degrees;
+  return geoJsonOutput ? FindReference(kWgs84) : ComPtr(fallback);
 }
 
 void SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& layer, QueryFilter& filter) {

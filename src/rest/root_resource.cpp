@@ -90,10 +90,8 @@ ComPtr<IJSONObject> Describe(const GraphicOrvane& service, const RootRequest& re
 
 void AddGeoExtent(IEnvelope* extent, std::string_view key, IJSONObject* resourceInfo) {
   if (!extent) return;
-  ComPtr<ISpatialReference> degrees;
-  ThrowIfFailed(FindReference(kWgs84, 0, degrees.Out()));
   Envelope box = extent->Box();
-  ThrowIfFailed(box.Project(degrees));
+  box.Project(FindReference(kWgs84));
   ThrowIfFailed(AddJSONExtent(box, key, resourceInfo));
 }
 

@@ -25,7 +25,7 @@ RowHook MakeHook(const GraphicOrvane* service, const LayerView& view) {
 
 // Adds the datum transformation that the map chooses.
 void ChooseTransformation(IMapServer* server, ITable* table, ComPtr<ISpatialReference>* to) {
-  ThrowIfFailed(AddTransformation(server->GetMap()->Transformations(), table->GetSpatialReference(), nullptr, to));
+  AddTransformation(server->GetMap()->Transformations(), table->GetSpatialReference(), nullptr, to);
 }
 
 }  // namespace

@@ -41,7 +41,8 @@ constexpr int kStrips = 10;
 HRESULT ReadArea(EvaluateParams& parameters, std::string_view key) {
   const auto json = Member<ComPtr<IJSONObject>>(parameters.input, key);
   Shape shape;
-  if (!json || ((*json)->Count() > 0 && !Readable(ReadShape(*json, GeometryType::Any, &shape)))) return S_FALSE;
+  const auto read = [&] { return ReadShape(*json, GeometryType::Any); };
+  if (!json || ((*json)->Count() > 0 && !Readable(GuardedOut(&shape, read)))) return S_FALSE;
   if (!shape.IsEmpty()) parameters.evaluationArea = EnvelopeShape(shape.Bounds());
   return S_OK;
 }

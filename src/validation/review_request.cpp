@@ -23,8 +23,13 @@ constexpr struct {
 bool IsValidGeometry(Shape shape) {
   if (shape.type == GeometryType::Envelope) shape = PolygonShape(shape.Bounds());
   if (shape.type == GeometryType::Point) return !shape.IsEmpty();
-  const bool isDrawn = shape.type == GeometryType::Polyline || shape.type == GeometryType::Polygon;
-  return isDrawn && Readable(Simplify(&shape)) && !shape.IsEmpty();
+  if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return false;
+  try {
+    Simplify(&shape);
+    return !shape.IsEmpty();
+  } catch (const HResultError&) {
+    return false;
+  }
 }
 
 // One element of "errorFeatures".
@@ -108,7 +113,7 @@ class EntryReader {
 
   void AddWithShape(std::optional<int64_t> objectId, IJSONObject* json) {
     Shape shape;
-    if (!Readable(ReadShape(json, GeometryType::Any, &shape))) Fail(E_BAD_REVIEW);
+    if (!Readable(GuardedOut(&shape, [&] { return ReadShape(json, GeometryType::Any); }))) Fail(E_BAD_REVIEW);
     if (!IsValidGeometry(shape)) return ThrowIfFailed(json->ToText(&m_invalid.emplace_back()));
     m_errors.push_back({.objectId = objectId, .place = std::move(shape)});
   }

@@ -110,11 +110,7 @@ TEST(ExportedValues, ThatAFormatCannotSpellLeaveItsFileReadable) {
   }
 }
 
-Variant ValueOfShape(const Shape& shape) {
-  ComPtr<IGeometry> geometry;
-  Must(MakeGeometry(shape, geometry.Out()));
-  return geometry;
-}
+Variant ValueOfShape(const Shape& shape) { return MakeGeometry(shape); }
 
 // Metres of 3857 for whole degrees near the equator.
 constexpr double kOne = 111'319.49, kOneNorth = 111'325.14, kTwoNorth = 222'684.21, kThreeNorth = 334'111.17;

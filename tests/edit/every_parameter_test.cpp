@@ -243,13 +243,7 @@ const Operation kOperations[] = {
      {{"startingId", "6"}, {"sessionId", "\"" GUID_OF_TEST("02") "\""}, {"gdbVersion", R"("none")"}}},
 };
 
-Variant Shaped(std::string_view json) {
-  Shape shape;
-  ComPtr<IGeometry> geometry;
-  Must(ParseShape(json, GeometryType::Any, &shape));
-  Must(MakeGeometry(std::move(shape), geometry.Out()));
-  return Variant(geometry);
-}
+Variant Shaped(std::string_view json) { return Variant(MakeGeometry(ParseShape(json, GeometryType::Any))); }
 
 // The wells Old, New and Far, also without a history, and a version in which a session has made an edit.
 class EveryParameter : public testing::Test {

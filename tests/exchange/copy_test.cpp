@@ -109,7 +109,9 @@ TEST_F(Copy, HoldsTheChosenRowsWithAllThatHangsOnThemAndNoTraceOfTheRest) {
 
 TEST_F(Copy, OfAnExtractIsProjectedIndexedAndRegisteredOnlyThere) {
   m_description.reference = Reference(4326);
-  Must(m_description.area->PutSpatialReference(Reference()));
+  Shape area = m_description.area->Get();
+  area.reference = Reference();
+  m_description.area->Put(std::move(area));
   m_description.datasets.push_back({.layerId = 7, .datasetName = "wells", .rows = RowChoice::All});
   ASSERT_OK(m_server.Extract("", "", m_description, {.manyLayersPerClass = true}, {}, &m_data));
   EXPECT_THAT(RowsOfFile(File(), "SELECT id, round(minx, 5) FROM rtree_wells_shape"), ElementsAre("2|0.00018"));

@@ -46,7 +46,7 @@ class ListedRows : public Object<ICursor> {
 class FeatureWriters : public testing::Test {
  protected:
   FeatureWriters() {
-    Must(WriteStored(PointShape({3, -4.5}), kTestReference, &point));
+    WriteStored(PointShape({3, -4.5}), kTestReference, &point);
     format.shape.reference = Reference();
     cursor->fields = {{.name = "id", .type = FieldType::OID},
                       {.name = "shape", .type = FieldType::Geometry, .geometryType = GeometryType::Point},

@@ -45,11 +45,7 @@ ComPtr<IQueryFilter> Where(std::string_view condition) {
   return filter;
 }
 
-Variant Geometry(Shape shape) {
-  ComPtr<IGeometry> geometry;
-  Must(MakeGeometry(std::move(shape), geometry.Out()));
-  return geometry;
-}
+Variant Geometry(Shape shape) { return MakeGeometry(std::move(shape)); }
 
 Variant Arc() {
   Shape line;

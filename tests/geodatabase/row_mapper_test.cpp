@@ -40,11 +40,7 @@ String Edit(ITable* table, RowMapping how, int64_t id, const Values& values, con
   return Succeeded(row->Store()) ? "" : ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
 }
 
-Variant AsValue(const Shape& shape) {
-  ComPtr<IGeometry> geometry;
-  Must(MakeGeometry(shape, geometry.Out()));
-  return geometry;
-}
+Variant AsValue(const Shape& shape) { return MakeGeometry(shape); }
 
 class Mapper : public ::testing::Test {
  protected:

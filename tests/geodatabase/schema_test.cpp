@@ -98,8 +98,8 @@ TEST(ForeignReferences, ATableWithoutOneIsNeitherCoarseNorTakenForTheGlobe) {
   EXPECT_EQ(ReasonUnreadable(referenceOf("metres")), "");
   Shape point = ShapeOf(Point(9, 50));
   point.reference = Reference(kWgs84);
-  EXPECT_EQ(Project(&point, referenceOf("national")), E_INVALIDARG);
-  EXPECT_EQ(Project(&point, referenceOf("metres")), S_OK);
+  EXPECT_EQ(Guarded([&] { Project(&point, referenceOf("national")); }), E_INVALIDARG);
+  EXPECT_TRUE(Project(&point, referenceOf("metres")));
 }
 
 TEST(CreateClass, OtherProgramsFindWhatGeoPackagePromises) {
@@ -132,9 +132,8 @@ TEST(CreateClass, KeepsTolerancesAndTheVerticalReference) {
   TestGeodatabase database;
   Class masts("masts");
   masts.Shapes(GeometryType::Point, 25832, true);
-  ComPtr<ISpatialReference> compound, read;
-  Must(FindReference(25832, 7837, compound.Out()));
-  Must(WithTolerances(compound, {.xy = 0.05}, masts.reference.Out()));
+  ComPtr<ISpatialReference> read;
+  masts.reference = WithTolerances(FindReference(25832, 7837), {.xy = 0.05});
   ASSERT_OK(database.Create(masts)->GetSpatialReference(read.Out()));
   EXPECT_EQ(read->VerticalCode(), 7837);
   EXPECT_EQ(read->Tolerance().xy, 0.05);

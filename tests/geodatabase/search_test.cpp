@@ -60,8 +60,7 @@ class SearchTest : public ::testing::Test {
 // In the tree a depth is a fraction, and so is half of it; the column holds whole numbers.
 TEST_F(SearchTest, PartsOfAConditionHoldTogetherAndForTheTypesOfTheColumns) {
   const auto found = [&](const char* tree, FieldType typeOfDepth, const char* text) {
-    ExpressionPtr read;
-    Must(ParseSql(tree, SqlKind::Where, {{.name = "depth", .type = typeOfDepth}}, &read));
+    const ExpressionPtr read = ParseSql(tree, SqlKind::Where, {{.name = "depth", .type = typeOfDepth}});
     return Found(wells, MakeFilter({.where = And(read, text)}), true);
   };
   EXPECT_THAT(found("depth >= 20", FieldType::Integer, "name <> 'b'"), ElementsAre("a", "c", "d"));

@@ -17,10 +17,10 @@ String Encoded(const ShapeOutput& output, const Shape& shape) {
   return out;
 }
 
-HRESULT GridFrom(const char* parameters, Grid* grid) {
+Grid GridFrom(const char* parameters) {
   ComPtr<IJSONObject> json;
   EXPECT_EQ(ParseJSON(parameters, json.Out()), S_OK);
-  return ReadGrid(json, Reference(25832), grid);
+  return ReadGrid(json, Reference(25832));
 }
 
 TEST(Encoding, EveryKindReadsBackFromEveryFormat) {
@@ -29,16 +29,13 @@ TEST(Encoding, EveryKindReadsBackFromEveryFormat) {
     ShapeOutput output{.z = shape.hasZ, .m = shape.hasM, .curves = true};
     EXPECT_EQ(Encoded(output, shape), json);
 
-    Shape decoded;
     KelvoTypes_Geometry message;
     output.format = ShapeFormat::Pbf;
     ASSERT_TRUE(message.ParseFromString(Encoded(output, shape)));
-    ASSERT_EQ(DecodePbf(message, GridOf(nullptr), shape.hasZ, shape.hasM, &decoded), S_OK) << json;
-    EXPECT_EQ(TextOf(decoded), json);
+    EXPECT_EQ(TextOf(DecodePbf(message, GridOf(nullptr), shape.hasZ, shape.hasM)), json);
 
     output.format = ShapeFormat::Compact;
-    ASSERT_EQ(DecodeCompact(Encoded(output, shape), &decoded), S_OK) << json;
-    EXPECT_EQ(TextOf(decoded), json);
+    EXPECT_EQ(TextOf(DecodeCompact(Encoded(output, shape))), json);
   }
 }
 
@@ -78,8 +75,7 @@ TEST(Encoding, ChordsAreFineButNeverMillions) {
 }
 
 TEST(Encoding, ProjectsAndLeavesOutWhatHasNoPlace) {
-  ShapeOutput output{.decimals = 0};
-  ASSERT_EQ(Projector::Create(Reference(4326), Reference(3857), &output.projector), S_OK);
+  const ShapeOutput output{.decimals = 0, .projector = Projector::Create(Reference(4326), Reference(3857))};
   ShapeEncoder encoder(output);
   String out;
   EXPECT_EQ(encoder.Append(Stored(ShapeOf("9,95")), &out), S_OK);
@@ -103,8 +99,7 @@ TEST(Encoding, PbfHasExactlyTheOrdinatesOfItsHeader) {
 }
 
 TEST(Grid, AViewDropsWhatFallsIntoOneCell) {
-  Grid grid;
-  ASSERT_EQ(GridFrom(R"({"extent":{"bbox":[100,0,200,100]},"tolerance":10})", &grid), S_OK);
+  const Grid grid = GridFrom(R"({"extent":{"bbox":[100,0,200,100]},"tolerance":10})");
   String transform;
   AppendTransform(grid, &transform);
   EXPECT_EQ(transform, R"({"scale":[10,-10],"translate":[100,100]})");
@@ -119,13 +114,11 @@ TEST(Grid, AViewDropsWhatFallsIntoOneCell) {
 }
 
 TEST(Grid, NeedsASizeUnlessItIsForEditing) {
-  Grid grid;
   for (const char* wrong : {"{}", R"({"tolerance":0})", R"({"tolerance":1,"extent":{"bbox":[1,1,1,1]}})"}) {
-    EXPECT_EQ(GridFrom(wrong, &grid), E_INVALIDARG) << wrong;
+    EXPECT_EQ(Guarded([&] { GridFrom(wrong); }), E_INVALIDARG) << wrong;
   }
-  ASSERT_EQ(GridFrom(R"({"extent":{"bbox":[0,0,4096,1]},"originPosition":"lowerLeft"})", &grid), S_OK);
-  EXPECT_EQ(grid.scale[1], 1);
-  ASSERT_EQ(GridFrom(R"({"mode":"edit"})", &grid), S_OK);
+  EXPECT_EQ(GridFrom(R"({"extent":{"bbox":[0,0,4096,1]},"originPosition":"lowerLeft"})").scale[1], 1);
+  const Grid grid = GridFrom(R"({"mode":"edit"})");
   EXPECT_EQ(grid.scale[0], 0.0001);
   EXPECT_FALSE(grid.view);
 }
@@ -158,9 +151,7 @@ TEST(Reading, RefusesWhatIsNoShape) {
       Json("LineString", line, R"(,"curves":[{"after":0,"ellipse":{"center":[50,50],"major":1}}])"),
   };
   for (const String& text : cases) {
-    Shape shape;
-    EXPECT_EQ(ParseShape(text, GeometryType::Any, &shape), E_INVALIDARG) << text;
-    EXPECT_TRUE(shape.IsEmpty()) << text;
+    EXPECT_EQ(Guarded([&] { ShapeOf(text); }), E_INVALIDARG) << text;
   }
 }
 
@@ -174,12 +165,11 @@ TEST(Reading, HeedsWhatGeoJsonSaysOfItsPlace) {
 }
 
 TEST(Reading, TheTypeMustFitInOnePartOrMany) {
-  Shape shape;
-  ASSERT_EQ(ParseShape(Json("Point", "[1,2]", R"(,"spatialReference":4326)"), GeometryType::Multipoint, &shape), S_OK);
+  const Shape shape = ParseShape(Json("Point", "[1,2]", R"(,"spatialReference":4326)"), GeometryType::Multipoint);
   EXPECT_EQ(shape.type, GeometryType::Multipoint);
   EXPECT_EQ(shape.reference->Code(), 4326);
-  EXPECT_EQ(ParseShape(Json("MultiPoint", "[[1,2],[3,4]]"), GeometryType::Point, &shape), E_INVALIDARG);
-  EXPECT_EQ(ParseShape(TextOf(Circle()), GeometryType::Polyline, &shape), E_INVALIDARG);
+  EXPECT_EQ(Guarded([] { ParseShape(Json("MultiPoint", "[[1,2],[3,4]]"), GeometryType::Point); }), E_INVALIDARG);
+  EXPECT_EQ(Guarded([] { ParseShape(TextOf(Circle()), GeometryType::Polyline); }), E_INVALIDARG);
 }
 
 TEST(Reading, CurvesBecomeArcsWithinTheTolerance) {
@@ -197,18 +187,17 @@ TEST(Reading, CurvesBecomeArcsWithinTheTolerance) {
 
 TEST(Reading, FalseCountsInBinaryFormsAreRefused) {
   using namespace std::string_view_literals;
-  Shape shape;
-  ASSERT_EQ(DecodeCompact("\x03\x00\x01\x08\x02\x02\x02\x02"sv, &shape), S_OK);
+  EXPECT_EQ(DecodeCompact("\x03\x00\x01\x08\x02\x02\x02\x02"sv).VertexCount(), 2u);
   for (const auto bytes :
        {""sv, "\x33\x00"sv, "\x03\x00\xFF\xFF\xFF\xFF\x0F\x08"sv, "\x03\x00\x01\x08\x02\x02\x02"sv,
         "\x03\x00\x01\xFC\xFF\xFF\xFF\x0F\x02\x02"sv, "\x43\x00\x01\x08\x01\x07\x02\x02\x02\x02"sv}) {
-    EXPECT_EQ(DecodeCompact(bytes, &shape), E_INVALIDARG);
+    EXPECT_EQ(Guarded([&] { DecodeCompact(bytes); }), E_INVALIDARG);
   }
   KelvoTypes_Geometry message;
   message.set_type(3);
   message.add_parts(2 * 4);
   for (int i = 0; i < 4; ++i) message.add_coords(INT64_MAX);
-  EXPECT_EQ(DecodePbf(message, Grid(), false, false, &shape), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { DecodePbf(message, Grid(), false, false); }), E_INVALIDARG);
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ TEST(Measure, SquareMetresHoldInEveryReference) {
   Shape parcel = PolygonShape({500000, 5500000, 500100, 5500100, Reference(25832)});
   EXPECT_EQ(AreaInSquareMetres(parcel), 10000);
   for (const int32_t code : {4326, 3857}) {
-    ASSERT_EQ(Project(&parcel, Reference(code)), S_OK);
+    ASSERT_TRUE(Project(&parcel, Reference(code)));
     EXPECT_NEAR(AreaInSquareMetres(parcel), 10000 / (0.9996 * 0.9996), 0.01) << code;
   }
 }
@@ -53,10 +53,8 @@ TEST(Measure, TheSideIsRightAlsoOffASharpCorner) {
 }
 
 TEST(Measure, Bearings) {
-  double angle = 0;
-  ASSERT_EQ(BearingToAngle(135, &angle), S_OK);
-  EXPECT_NEAR(angle, 1.75 * pi, 1e-12);
-  EXPECT_EQ(BearingToAngle(INFINITY, &angle), E_INVALIDARG);
+  EXPECT_NEAR(BearingToAngle(135), 1.75 * pi, 1e-12);
+  EXPECT_EQ(Guarded([] { BearingToAngle(INFINITY); }), E_INVALIDARG);
 }
 
 }  // namespace

@@ -31,11 +31,9 @@ void ExpectToFind(const Shape& filter, SpatialRelation relation, const Rows& row
   int found = 0, wrong = 0;
   for (int i = 0; i < 1500; ++i) {
     Shape point = PointShape({x(random), y(random)}, extent.reference);
-    bool matches = false;
-    ASSERT_EQ(test.Matches(Stored(point), &matches), S_OK);
-    matches = matches && test.Bounds().Intersects(point.Bounds());
+    const bool matches = test.Matches(Stored(point)) && test.Bounds().Intersects(point.Bounds());
     found += matches;
-    const bool hasPlace = Project(&point, seenIn) == S_OK;
+    const bool hasPlace = Project(&point, seenIn);
     wrong += matches != (hasPlace && isInside(point.VertexAt(0)).value_or(matches));
   }
   EXPECT_GT(found, 0);
@@ -80,20 +78,19 @@ TEST(OtherReferences, DistancesAreThoseOnTheGlobe) {
   };
   for (const auto& [west, east, latitude, code, metres, rows] : cases) {
     SCOPED_TRACE(metres);
-    Shape shape = PointShape({west, latitude}, Reference(kWgs84)), buffer;
+    Shape shape = PointShape({west, latitude}, Reference(kWgs84));
     if (east > west) {
       shape.type = GeometryType::Polyline;
       shape.AddVertex({east, latitude});
     }
-    ASSERT_EQ(Project(&shape, Reference(code)), S_OK);
-    ASSERT_EQ(Buffer(shape, metres, &buffer), S_OK);
+    ASSERT_TRUE(Project(&shape, Reference(code)));
     const auto isNear = [&, west = west, east = east, latitude = latitude,
                          metres = metres](Vertex at) -> std::optional<bool> {
       double distance = 0;
       geod_inverse(&earth, latitude, std::clamp(at.x, west, east), at.y, at.x, &distance, nullptr, nullptr);
       return std::abs(distance / metres - 1) < 1e-5 ? std::nullopt : std::optional(distance < metres);
     };
-    ExpectToFind(buffer, SpatialRelation::Intersects, rows, Reference(kWgs84), isNear);
+    ExpectToFind(Buffer(shape, metres), SpatialRelation::Intersects, rows, Reference(kWgs84), isNear);
   }
 }
 
@@ -101,11 +98,7 @@ TEST(OtherReferences, WhatLiesOnTheEdgeOfTheWorldIsInsideWhatReachesOverIt) {
   const String fiji = Json("MultiPolygon",
                            "[[[[177,-19],[180,-19],[180,-16],[177,-16],[177,-19]]],"
                            "[[[-180,-19],[-178,-19],[-178,-16],[-180,-16],[-180,-19]]]]");
-  const auto around = [](const char* place, double metres) {
-    Shape buffer;
-    EXPECT_EQ(Buffer(ShapeOf(place, kWgs84), metres, &buffer), S_OK);
-    return buffer;
-  };
+  const auto around = [](const char* place, double metres) { return Buffer(ShapeOf(place, kWgs84), metres); };
   Shape island = ShapeOf("1800000,3800000,2200000,4200000", 3460), window = ShapeOf("170,-30,190,10", kWgs84);
   const std::tuple<Shape, std::vector<String>> cases[] = {
       {window, {fiji, "180,-17", "-180,-17"}},
@@ -121,9 +114,7 @@ TEST(OtherReferences, WhatLiesOnTheEdgeOfTheWorldIsInsideWhatReachesOverIt) {
     for (const SpatialRelation relation : {SpatialRelation::Contains, SpatialRelation::Intersects}) {
       SpatialTest test(filter, relation, {.reference = Reference(kWgs84)});
       for (const String& row : rows) {
-        bool matches = false;
-        ASSERT_EQ(test.Matches(Stored(ShapeOf(row)), &matches), S_OK);
-        EXPECT_TRUE(matches) << TextOf(filter) << TypeText(relation) << row;
+        EXPECT_TRUE(test.Matches(Stored(ShapeOf(row)))) << TextOf(filter) << TypeText(relation) << row;
         EXPECT_TRUE(test.Bounds().Intersects(ShapeOf(row).Bounds())) << TextOf(filter) << row;
       }
     }

@@ -14,25 +14,19 @@ namespace {
 
 using std::numbers::pi;
 
-Shape Common(const Shape& a, const Shape& b, int32_t dimension) {
-  Shape common;
-  EXPECT_EQ(Intersect(a, b, dimension, &common), S_OK);
-  return common;
-}
-
 TEST(Overlay, IntersectsInTheDimensionAskedFor) {
   const Shape square = Box(0, 0, 10, 10), line = Line("[[-5,5,0,0],[15,5,20,100]]");
-  EXPECT_EQ(TextOf(Common(line, square, kLineDimension)), Json("LineString", "[[0,5,5,25],[10,5,15,75]]"));
-  EXPECT_EQ(TextOf(Common(square, line, kPointDimension)), Json("MultiPoint", "[[0,5],[10,5]]"));
-  EXPECT_EQ(Area(Common(square, Box(5, 5, 20, 20), kAreaDimension)), 25);
-  EXPECT_TRUE(Common(square, Box(10, 0, 20, 5), kAreaDimension).IsEmpty());
+  EXPECT_EQ(TextOf(Intersect(line, square, kLineDimension)), Json("LineString", "[[0,5,5,25],[10,5,15,75]]"));
+  EXPECT_EQ(TextOf(Intersect(square, line, kPointDimension)), Json("MultiPoint", "[[0,5],[10,5]]"));
+  EXPECT_EQ(Area(Intersect(square, Box(5, 5, 20, 20), kAreaDimension)), 25);
+  EXPECT_TRUE(Intersect(square, Box(10, 0, 20, 5), kAreaDimension).IsEmpty());
 
-  Shape elsewhere = square, here = square, out;
+  Shape elsewhere = square, here = square;
   elsewhere.reference = Reference(4326);
   here.reference = Reference(25832);
-  EXPECT_EQ(Intersect(here, elsewhere, kAreaDimension, &out), E_INVALIDARG);
-  EXPECT_EQ(Common(square, here, kAreaDimension).reference.Get(), here.reference.Get());
-  EXPECT_EQ(Intersect(square, Box(0, 0, 1e300, 1), kAreaDimension, &out), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { Intersect(here, elsewhere, kAreaDimension); }), E_INVALIDARG);
+  EXPECT_EQ(Intersect(square, here, kAreaDimension).reference.Get(), here.reference.Get());
+  EXPECT_EQ(Guarded([&] { Intersect(square, Box(0, 0, 1e300, 1), kAreaDimension); }), E_INVALIDARG);
 }
 
 TEST(Overlay, AClippedLineIsFoundOnTheBoundaryAgain) {
@@ -44,32 +38,28 @@ TEST(Overlay, AClippedLineIsFoundOnTheBoundaryAgain) {
     for (const Vertex& corner : {near(0, 0), near(50, 0), near(50, 50), near(0, 50)}) polygon.AddVertex(corner);
     polygon.AddVertex(polygon.VertexAt(0));
     for (const Vertex& end : {near(-20, 20), near(80, 30)}) line.AddVertex(end);
-    const Shape clipped = Common(line, polygon, kLineDimension);
-    std::vector<Shape> left, right;
-    EXPECT_EQ(Common(clipped, polygon, kPointDimension).VertexCount(), 2u);
-    ASSERT_EQ(Cut(polygon, clipped, &left, &right), S_OK);
-    ASSERT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{1}, size_t{1}));
-    EXPECT_TRUE(PiecesOutside(left[0], std::array<const Shape*, 1>{&polygon}).empty());
+    const Shape clipped = Intersect(line, polygon, kLineDimension);
+    EXPECT_EQ(Intersect(clipped, polygon, kPointDimension).VertexCount(), 2u);
+    const CutPieces pieces = Cut(polygon, clipped).value();
+    ASSERT_EQ(std::pair(pieces.left.size(), pieces.right.size()), std::pair(size_t{1}, size_t{1}));
+    EXPECT_TRUE(PiecesOutside(pieces.left[0], std::array<const Shape*, 1>{&polygon}).empty());
   }
 }
 
 TEST(Overlay, UnitesAreasAndListsLines) {
-  Shape out;
-  ASSERT_EQ(Union(std::vector{Box(0, 0, 2, 2), Box(1, 0, 3, 2), Box(9, 9, 10, 10)}, &out), S_OK);
+  Shape out = Union(std::vector{Box(0, 0, 2, 2), Box(1, 0, 3, 2), Box(9, 9, 10, 10)});
   EXPECT_EQ(std::pair(Area(out), out.OuterRingCount()), std::pair(7.0, size_t{2}));
-  ASSERT_EQ(Union(std::vector{Line("[[0,0],[2,2]]"), Line("[[0,2],[2,0]]"), Line("[[2,2],[0,0]]")}, &out), S_OK);
+  out = Union(std::vector{Line("[[0,0],[2,2]]"), Line("[[0,2],[2,0]]"), Line("[[2,2],[0,0]]")});
   EXPECT_EQ(TextOf(out), Json("MultiLineString", "[[[0,0],[2,2]],[[0,2],[2,0]]]"));
-  EXPECT_EQ(Union(std::vector{Box(0, 0, 2, 2), Line("[[0,0],[2,2]]")}, &out), E_INVALIDARG);
+  EXPECT_EQ(Guarded([] { Union(std::vector{Box(0, 0, 2, 2), Line("[[0,0],[2,2]]")}); }), E_INVALIDARG);
 }
 
 TEST(Overlay, ArcsComeBackAsArcs) {
-  Shape holed;
-  ASSERT_EQ(Difference(Box(-20, -20, 20, 20), Circle(), &holed), S_OK);
+  const Shape holed = Difference(Box(-20, -20, 20, 20), Circle());
   EXPECT_EQ(holed.VertexCount(), 10u);
   EXPECT_NEAR(Area(holed), 1600 - 100 * pi, 0.01);
 
-  std::vector<Shape> left, right;
-  ASSERT_EQ(Cut(Circle(), Line("[[6,-20],[6,20]]"), &left, &right), S_OK);
+  const auto [left, right] = Cut(Circle(), Line("[[6,-20],[6,20]]")).value();
   ASSERT_EQ(right.size(), 1u);
   EXPECT_LE(right[0].VertexCount(), 6u);
   EXPECT_NEAR(Area(right[0]), 100 * std::acos(0.6) - 48, 0.01);
@@ -78,28 +68,25 @@ TEST(Overlay, ArcsComeBackAsArcs) {
 
 TEST(Cut, SortsThePiecesOfAPolygonBySide) {
   const Shape holed = Polygon("[[[0,0,1],[9,0,1],[9,9,1],[0,9,1],[0,0,1]],[[1,1,1],[1,2,1],[2,2,1],[1,1,1]]]");
-  std::vector<Shape> left, right;
-  ASSERT_EQ(Cut(holed, Line("[[3,-1,50],[3,4,50],[3,10,50],[6,10,50],[6,-1,50]]"), &left, &right), S_OK);
+  const auto [left, right] = Cut(holed, Line("[[3,-1,50],[3,4,50],[3,10,50],[6,10,50],[6,-1,50]]")).value();
   ASSERT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{2}, size_t{1}));
   EXPECT_EQ(Area(left[0]) + Area(left[1]), 53.5);
   for (size_t i = 0; i < right[0].VertexCount(); ++i) EXPECT_EQ(right[0].VertexAt(i).z, 1);
 
   for (const char* miss : {"[[5,-1],[5,5]]", "[[0,-1],[0,10]]", "[[20,0],[20,9]]", "[[-1,1.5],[1.2,1.5]]"}) {
-    EXPECT_EQ(Cut(holed, Line(miss), &left, &right), E_NO_CUT) << miss;
-    EXPECT_TRUE(left.empty() && right.empty());
+    EXPECT_FALSE(Cut(holed, Line(miss))) << miss;
   }
 }
 
 TEST(Cut, DividesALineWhereTheCutterMeetsIt) {
   const Shape line = Line("[[0,0,0],[10,0,10],[10,5,15],[0,5,25]]", R"(,"hasZ":false)");
-  std::vector<Shape> left, right;
-  ASSERT_EQ(Cut(line, Line("[[4,-1],[4,9]]"), &left, &right), S_OK);
+  const auto [left, right] = Cut(line, Line("[[4,-1],[4,9]]")).value();
   ASSERT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{2}, size_t{1}));
   EXPECT_EQ(TextOf(right[0]), Json("LineString", "[[4,0,4],[10,0,10],[10,5,15],[4,5,21]]", R"(,"hasZ":false)"));
-  EXPECT_EQ(Cut(line, Line("[[0,-1],[0,9]]"), &left, &right), E_NO_CUT);
+  EXPECT_FALSE(Cut(line, Line("[[0,-1],[0,9]]")));
 
-  ASSERT_EQ(Cut(Line("[[10,0],[0,10],[-10,0]]", R"(,"arcs":[1])"), Line("[[6,0],[6,20]]"), &left, &right), S_OK);
-  EXPECT_NEAR(Length(right.at(0)), 10 * std::acos(0.6), 0.002);
+  const auto halves = Cut(Line("[[10,0],[0,10],[-10,0]]", R"(,"arcs":[1])"), Line("[[6,0],[6,20]]")).value();
+  EXPECT_NEAR(Length(halves.right.at(0)), 10 * std::acos(0.6), 0.002);
 }
 
 TEST(Cut, WhatTheCutterLeavesWholeCanBeHadApart) {
@@ -107,9 +94,8 @@ TEST(Cut, WhatTheCutterLeavesWholeCanBeHadApart) {
   for (const double x : {20.0, 40.0}) islands.AddPart(Box(x, 0, x + 9, 9));
   lines.AddPart(Line("[[0,5],[2,5]]"));
   for (const Shape& shape : {islands, lines}) {
-    std::vector<Shape> left, right;
     // Its end lies in the second island, which it does not divide.
-    ASSERT_EQ(Cut(shape, Line("[[5,-1],[5,10],[25,8]]"), &left, &right, &rest), S_OK);
+    const auto [left, right] = Cut(shape, Line("[[5,-1],[5,10],[25,8]]"), &rest).value();
     EXPECT_EQ(std::pair(left.size(), right.size()), std::pair(size_t{1}, size_t{1}));
     EXPECT_EQ(rest.PartCount(), shape.PartCount() - 1);
   }
@@ -117,12 +103,11 @@ TEST(Cut, WhatTheCutterLeavesWholeCanBeHadApart) {
 
 TEST(Cut, ACutterOfAnotherReferenceCutsWhereItRuns) {
   const Shape land = PolygonShape({500000, 5550000, 550000, 5650000, Reference(25832)});
-  std::vector<Shape> left, right;
-  ASSERT_EQ(Cut(land, ShapeOf(Json("LineString", "[[8.9,50.5],[9.9,50.5]]"), kWgs84), &left, &right), S_OK);
+  const auto [left, right] = Cut(land, ShapeOf(Json("LineString", "[[8.9,50.5],[9.9,50.5]]"), kWgs84)).value();
   ASSERT_EQ(left.size(), 1u);
   Shape border = Boundary(left[0]);
   Densify(&border, 5000, 0);
-  ASSERT_EQ(Project(&border, Reference(kWgs84)), S_OK);
+  ASSERT_TRUE(Project(&border, Reference(kWgs84)));
   int onParallel = 0;
   for (size_t i = 0; i < border.VertexCount(); ++i) {
     const double away = std::abs(border.VertexAt(i).y - 50.5);
@@ -142,18 +127,17 @@ TEST(Simplify, MendsWhatIsWrongAndLeavesTheRest) {
       {Circle(), TextOf(Circle())},
   };
   for (auto [shape, json] : cases) {
-    ASSERT_EQ(Simplify(&shape), S_OK);
+    Simplify(&shape);
     EXPECT_EQ(TextOf(shape), json);
   }
   Shape bowTie = Polygon("[[[0,0],[2,2],[2,0],[0,2],[0,0]]]");
-  ASSERT_EQ(Simplify(&bowTie), S_OK);
+  Simplify(&bowTie);
   EXPECT_EQ(std::pair(Area(bowTie), bowTie.OuterRingCount()), std::pair(2.0, size_t{2}));
 }
 
 TEST(Overlay, PolygoniseMakesHolesOfIslands) {
-  std::vector<Shape> faces;
   const std::vector lines{Line("[[-1,0],[9,0],[9,9]]"), Line("[[9,9],[0,9],[0,-1]]"), Boundary(Box(1, 1, 2, 2))};
-  ASSERT_EQ(Polygonise(lines, &faces), S_OK);
+  const std::vector<Shape> faces = Polygonise(lines);
   ASSERT_EQ(faces.size(), 2u);
   EXPECT_EQ(std::max(Area(faces[0]), Area(faces[1])), 80);
 }
@@ -162,15 +146,13 @@ TEST(Overlay, BuffersAreTrueMetresEverywhere) {
   const std::pair<const char*, int32_t> places[] = {
       {"10,70", 4326}, {"179.999,0", 4326}, {"1000000,9000000", 3857}, {"1000000,200000", 2263}};
   for (const auto& [place, code] : places) {
-    Shape buffer;
-    ASSERT_EQ(Buffer(ShapeOf(place, code), 1000, &buffer), S_OK) << place;
+    const Shape buffer = Buffer(ShapeOf(place, code), 1000);
     double area = 0;
     for (size_t ring = 0; ring < buffer.PartCount(); ++ring) area += AreaInSquareMetres(buffer.PolygonOf(ring));
     EXPECT_NEAR(area, pi * 1e6, 3000) << place;
     EXPECT_TRUE(Contains(buffer, ShapeOf(place, code).VertexAt(0))) << place;
   }
-  Shape cap;
-  ASSERT_EQ(Buffer(ShapeOf("0,-89.9", 4326), 50000, &cap), S_OK);
+  const Shape cap = Buffer(ShapeOf("0,-89.9", 4326), 50000);
   EXPECT_TRUE(Contains(cap, {170, -89.9}));
   EXPECT_FALSE(Contains(cap, {170, -89}));
 }
@@ -205,12 +187,11 @@ TEST(SpatialTest, RelatesTheFilterToTheRow) {
       {Polygon("[[[0,0],[9,9],[9,0],[0,9],[0,0]]]"), Intersects, ShapeOf("4.5,1"), false},
   };
   for (const auto& [filter, relation, row, expected] : cases) {
-    bool matches = !expected;
-    ASSERT_EQ(SpatialTest(filter, relation).Matches(Stored(row), &matches), S_OK);
-    EXPECT_EQ(matches, expected) << TextOf(filter) << TypeText(relation) << TextOf(row);
+    EXPECT_EQ(SpatialTest(filter, relation).Matches(Stored(row)), expected)
+        << TextOf(filter) << TypeText(relation) << TextOf(row);
   }
-  bool matches = false;
-  EXPECT_EQ(SpatialTest(triangle, Intersects).Matches(Stored(triangle).substr(0, 60), &matches), E_INVALID_GEOMETRY);
+  EXPECT_EQ(Guarded([&] { SpatialTest(triangle, Intersects).Matches(Stored(triangle).substr(0, 60)); }),
+            E_INVALID_GEOMETRY);
 }
 
 TEST(Overlay, GivesUpOnACrowdOfEdgesAndGoesOn) {
@@ -219,24 +200,23 @@ TEST(Overlay, GivesUpOnACrowdOfEdgesAndGoesOn) {
   for (int i = 0; i < 300'000; ++i) comb.AddVertex({i * 0.01 + i % 2 * 1e4, i % 2 * 1e4});
   comb.AddVertex({1e6, -5});
   comb.AddVertex({0, 0});
-  EXPECT_EQ(Simplify(&comb), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { Simplify(&comb); }), E_INVALIDARG);
 
   Shape bowTie = Polygon("[[[0,0],[8,8],[8,0],[0,8],[0,0]]]");
-  ASSERT_EQ(Simplify(&bowTie), S_OK);
+  Simplify(&bowTie);
   EXPECT_EQ(Area(bowTie), 32);
 }
 
 TEST(Overlay, RefusesATangleBeforeItWorksOutTheCrossings) {
   // A star drawn in one stroke: each edge crosses nearly all others.
-  Shape star{.type = GeometryType::Polygon}, out;
+  Shape star{.type = GeometryType::Polygon};
   for (int i = 0; i <= 301; ++i)
     star.AddVertex({std::cos(i % 301 * 150 * 2 * pi / 301), std::sin(i % 301 * 150 * 2 * pi / 301)});
-  std::vector<Shape> left, right;
   EXPECT_THROW(SpatialTest(star, SpatialRelation::Intersects), HResultError);
   EXPECT_THROW(SpatialTest(Boundary(star), SpatialRelation::Crosses), HResultError);
-  EXPECT_EQ(Buffer(star, 1, &out), E_INVALIDARG);
-  EXPECT_EQ(Cut(Box(0, 0, 1, 1), Boundary(star), &left, &right), E_INVALIDARG);
-  EXPECT_EQ(Simplify(&star), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { Buffer(star, 1); }), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { Cut(Box(0, 0, 1, 1), Boundary(star)); }), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { Simplify(&star); }), E_INVALIDARG);
 }
 
 }  // namespace

@@ -11,15 +11,11 @@ namespace {
 
 Vertex Projected(const Vertex& place, ISpatialReference* from, ISpatialReference* to) {
   Shape point = PointShape(place, from);
-  EXPECT_EQ(Project(&point, to), S_OK);
+  EXPECT_TRUE(Project(&point, to));
   return point.IsEmpty() ? Vertex() : point.VertexAt(0);
 }
 
-ComPtr<IGeoTransformation> Transformation(const char* json) {
-  ComPtr<IGeoTransformation> transformation;
-  EXPECT_EQ(ReadTransformation(Variant(json), transformation.Out()), S_OK) << json;
-  return transformation;
-}
+ComPtr<IGeoTransformation> Transformation(const char* json) { return ReadTransformation(Variant(json)); }
 
 TEST(Projection, XIsEastWhateverTheAuthoritySays) {
   const Vertex mercator = Projected({9, 50, 7, 8}, Reference(4326), Reference(3857));
@@ -56,7 +52,7 @@ TEST(Projection, HeightsChangeOnlyWhenBothSidesHaveThem) {
 
 TEST(Projection, AShapeWithoutAPlaceComesOutEmpty) {
   Shape line = ShapeOf(Json("LineString", "[[9,50],[9,95]]"), 4326);
-  EXPECT_EQ(Project(&line, Reference(25832)), S_FALSE);
+  EXPECT_FALSE(Project(&line, Reference(25832)));
   EXPECT_TRUE(line.IsEmpty());
 }
 
@@ -66,7 +62,7 @@ TEST(Projection, APlaceBeyondTheReachOfAMeridianHasNone) {
                                            {4326, 180, 52, true},
                                            {3857, -8'582'733, 140'275, false}}) {
     Shape point = PointShape({x, y}, Reference(code));
-    EXPECT_EQ(Project(&point, Reference(25832)) == S_OK, placed) << x;
+    EXPECT_EQ(Project(&point, Reference(25832)), placed) << x;
   }
 }
 
@@ -76,7 +72,7 @@ TEST(Projection, ArcsAreHalvedUntilTheyFit) {
     arc.AddVertex({500000 + radius, 5500000});
     arc.AddArc({500000, 5500000 + radius}, {500000 - radius, 5500000});
     arc.reference = Reference(25832);
-    EXPECT_EQ(Project(&arc, Reference(3857)), S_OK);
+    EXPECT_TRUE(Project(&arc, Reference(3857)));
     return arc;
   };
   EXPECT_EQ(arcOfRadius(0.1).arcs.size(), 1u);
@@ -87,10 +83,10 @@ TEST(Projection, ArcsAreHalvedUntilTheyFit) {
 
 TEST(Projection, ABoxHoldsItsBentEdgesAndItsPole) {
   Envelope box{3, 50, 15, 51, Reference(4326)};
-  ASSERT_EQ(box.Project(Reference(25832)), S_OK);
+  ASSERT_TRUE(box.Project(Reference(25832)));
   EXPECT_NEAR(box.yMin, Projected({9, 50}, Reference(4326), Reference(25832)).y, 1e-6);
   Envelope arctic{-1e6, -1.1e6, 1.3e6, 1e6, Reference(3995)};
-  ASSERT_EQ(arctic.Project(Reference(4326)), S_OK);
+  ASSERT_TRUE(arctic.Project(Reference(4326)));
   EXPECT_EQ(std::tuple(arctic.xMin, arctic.xMax, arctic.yMax), std::tuple(-180.0, 180.0, 90.0));
 }
 
@@ -99,20 +95,19 @@ TEST(Projection, AReferenceCarriesItsTransformationsAndAProjectorKeepsThem) {
   const auto latitude = [&](ISpatialReference* to) { return Projected({9, 50}, old, to).y; };
   const ComPtr<IGeoTransformation> ofMap[] = {Transformation("1672"), Transformation("1133")};
   ComPtr<ISpatialReference> byMap = globe, byRequest = globe;
-  ASSERT_EQ(AddTransformation(ofMap, old, nullptr, &byMap), S_OK);
-  EXPECT_EQ(AddTransformation(ofMap, old, ofMap[0], &byRequest), E_INVALIDARG);
-  ASSERT_EQ(AddTransformation(ofMap, old, Transformation("1145"), &byRequest), S_OK);
+  AddTransformation(ofMap, old, nullptr, &byMap);
+  EXPECT_EQ(Guarded([&] { AddTransformation(ofMap, old, ofMap[0], &byRequest); }), E_INVALIDARG);
+  AddTransformation(ofMap, old, Transformation("1145"), &byRequest);
   const double inside = latitude(byRequest);
   EXPECT_NEAR(latitude(byMap), 49.99917, 2e-5);
   EXPECT_GT(std::abs(inside - latitude(byMap)), 1e-6);
   EXPECT_NEAR(Projected(Projected({9, 50}, old, byRequest), byRequest, old).y, 50, 1e-7);
   EXPECT_EQ(latitude(WithTransformationsOf(byRequest, globe)), inside);
 
-  std::shared_ptr<const Projector> projector;
-  ASSERT_EQ(Projector::Create(old, byRequest, &projector), S_OK);
+  const std::shared_ptr<const Projector> projector = Projector::Create(old, byRequest);
   std::vector<Shape> points(4, PointShape({9, 50}));
   std::vector<std::thread> threads;
-  for (Shape& point : points) threads.emplace_back([&] { EXPECT_EQ(projector->Apply(&point), S_OK); });
+  for (Shape& point : points) threads.emplace_back([&] { EXPECT_TRUE(projector->Apply(&point)); });
   for (std::thread& thread : threads) thread.join();
   for (const Shape& point : points) EXPECT_EQ(point.VertexAt(0).y, inside);
 }
@@ -128,8 +123,7 @@ TEST(Transformation, StepsMustFollowEachOther) {
   EXPECT_EQ(json, kSteps);
 
   for (const char* wrong : {"4326000", R"({"steps":[1672,1133]})", R"({"steps":[]})", R"({"code":1672,"forward":1})"}) {
-    ComPtr<IGeoTransformation> transformation;
-    EXPECT_EQ(ReadTransformation(Variant(wrong), transformation.Out()), E_INVALIDARG) << wrong;
+    EXPECT_EQ(Guarded([&] { Transformation(wrong); }), E_INVALIDARG) << wrong;
   }
 }
 
@@ -140,13 +134,13 @@ TEST(GridNotation, FindsTheMiddleOfTheSquare) {
       {"56HLH3490052288", 32756, 334900.5, 6252288.5},
       {"ZAH0000", 32661, 2000500, 2000500},
   };
-  double x = 0, y = 0;
   for (const auto& [text, code, east, north] : cases) {
-    ASSERT_EQ(FromGridNotation(text, Reference(code), &x, &y), S_OK) << text;
-    EXPECT_EQ(std::pair(x, y), std::pair(east, north)) << text;
+    const std::optional<Vertex> place = FromGridNotation(text, Reference(code));
+    ASSERT_TRUE(place) << text;
+    EXPECT_EQ(std::pair(place->x, place->y), std::pair(east, north)) << text;
   }
   for (const char* text : {"", "123", "61SUJ", "18SAJ", "18SUJ123", "18SUJ12X4"}) {
-    EXPECT_EQ(FromGridNotation(text, Reference(4326), &x, &y), S_FALSE) << text;
+    EXPECT_FALSE(FromGridNotation(text, Reference(4326))) << text;
   }
 }
 

@@ -83,7 +83,7 @@ constexpr std::pair<SpatialRelation, char (*)(GEOSContextHandle_t, const GEOSGeo
                     {Touches, GEOSTouches_r},       {Overlaps, GEOSOverlaps_r}, {Crosses, GEOSCrosses_r}};
 
 Shape In(int32_t code, Shape shape) {
-  EXPECT_EQ(Project(&shape, Reference(code)), S_OK);
+  EXPECT_TRUE(Project(&shape, Reference(code)));
   return shape;
 }
 
@@ -107,8 +107,7 @@ TEST(RandomShapes, EachRelationFindsTheSameRowsInEveryReference) {
       for (size_t i = 0; i < rows.size(); ++i) {
         SpatialTest test(In(filterCode, land.shapes[i]), relation, {.reference = Reference(rowCode)});
         for (size_t j = 0; j < rows.size(); ++j) {
-          bool matches = false;
-          ASSERT_EQ(test.Matches(rows[j], &matches), S_OK);
+          const bool matches = test.Matches(rows[j]);
           const bool expected = judge(geo::Geos(), exact[i].get(), exact[j].get()) == 1;
           found += expected;
           if (matches == expected) continue;
@@ -136,10 +135,7 @@ TEST(RandomShapes, LongOutlinesMeetTheirNeighboursInEveryReference) {
     land.AddVertex(at(i, 5000));
   }
   const auto holds = [](const Shape& filter, SpatialRelation relation, const Shape& row) {
-    bool matches = false;
-    SpatialTest test(In(3857, filter), relation, {.reference = Reference(25832)});
-    EXPECT_EQ(test.Matches(Stored(row), &matches), S_OK);
-    return matches;
+    return SpatialTest(In(3857, filter), relation, {.reference = Reference(25832)}).Matches(Stored(row));
   };
   EXPECT_TRUE(holds(disc, Contains, disc) && holds(disc, Touches, land) && holds(land, Touches, disc));
   EXPECT_FALSE(holds(disc, Overlaps, land) || holds(disc, Overlaps, disc) || holds(land, Contains, disc));
@@ -184,11 +180,10 @@ TEST(RandomShapes, ADistanceReachesAsFarRoundEveryShape) {
     const double metres = std::array{0.1, 20.0, 90.0, 1000.0, 300e3}[round / 5];
     SCOPED_TRACE(Format("%d, %g m", kind, metres));
     const Shape loop = Loop(random, kind);
-    Shape dense = Boundary(loop), buffer;
+    Shape dense = Boundary(loop);
     Densify(&dense, 20, 0);
     dense = In(kWgs84, dense);
-    ASSERT_EQ(Buffer(loop, metres, &buffer), S_OK);
-    SpatialTest test(buffer, Intersects, {.reference = loop.reference});
+    SpatialTest test(Buffer(loop, metres), Intersects, {.reference = loop.reference});
     const Envelope box = loop.Bounds();
     std::uniform_real_distribution<double> x(box.xMin - 1.5 * metres, box.xMax + 1.5 * metres),
         y(box.yMin - 1.5 * metres, box.yMax + 1.5 * metres);
@@ -209,8 +204,7 @@ TEST(RandomShapes, ADistanceReachesAsFarRoundEveryShape) {
       }
       const bool isInside = kind == 0 && Distance(loop, point) == 0;
       const double distance = isInside ? 0 : Distance(around, PointShape({0, 0}));
-      bool matches = false;
-      ASSERT_EQ(test.Matches(Stored(point), &matches), S_OK);
+      const bool matches = test.Matches(Stored(point));
       wrong += std::abs(distance - metres) > 2e-3 * metres + 0.0011 && matches != (distance < metres);
     }
     EXPECT_EQ(wrong, 0);

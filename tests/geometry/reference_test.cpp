@@ -19,11 +19,7 @@ String Transverse(const String& meridian, const String& more = "") {
          more + "]";
 }
 
-ComPtr<ISpatialReference> Read(const String& text) {
-  ComPtr<ISpatialReference> reference;
-  EXPECT_EQ(ReadReference(Variant(text), reference.Out()), S_OK) << text;
-  return reference ? reference : UnknownReference();
-}
+ComPtr<ISpatialReference> Read(const String& text) { return ReadReference(Variant(text)); }
 
 String JsonOf(ISpatialReference* reference, bool tolerances = false) {
   String json;
@@ -82,13 +78,12 @@ TEST(Reference, AProjTextMayNameInstalledGrids) {
                                                       {Read(national)->Definition(), 3276209.1989, 5322344.7647}};
   for (const auto& [definition, x, y] : cases) {
     Shape place = ShapeOf("6,48", kWgs84);
-    ASSERT_EQ(Project(&place, Read(definition)), S_OK);
+    ASSERT_TRUE(Project(&place, Read(definition)));
     EXPECT_NEAR(place.VertexAt(0).x, x, 1e-3);
     EXPECT_NEAR(place.VertexAt(0).y, y, 1e-3);
   }
   for (const char* grid : {"/etc/passwd", "../x.gsb", "absent.gsb", "BETA2007.gsb,~/x"}) {
-    ComPtr<ISpatialReference> reference;
-    EXPECT_EQ(ParseReference(Replace(national, "BETA2007.gsb", grid), reference.Out()), E_INVALIDARG) << grid;
+    EXPECT_EQ(Guarded([&] { Read(Replace(national, "BETA2007.gsb", grid)); }), E_INVALIDARG) << grid;
   }
 }
 
@@ -108,14 +103,9 @@ TEST(Reference, RefusesWhatIsUnknownOrNamesFiles) {
       R"({"kode":4326})",
       "[4326]",
   };
-  for (const String& text : cases) {
-    ComPtr<ISpatialReference> reference;
-    EXPECT_EQ(ReadReference(Variant(text), reference.Out()), E_INVALIDARG) << text;
-    EXPECT_FALSE(reference);
-  }
-  ComPtr<ISpatialReference> reference;
-  EXPECT_EQ(ReadReference(Variant::Null(), reference.Out()), S_FALSE);
-  EXPECT_EQ(ReadReference(Variant(R"({"ics":{}})"), reference.Out()), S_FALSE);
+  for (const String& text : cases) EXPECT_EQ(Guarded([&] { Read(text); }), E_INVALIDARG) << text;
+  EXPECT_FALSE(ReadReference(Variant::Null()));
+  EXPECT_FALSE(Read(R"({"ics":{}})"));
 }
 
 TEST(Reference, EqualityGoesByTheSystemNotByItsName) {
@@ -142,29 +132,23 @@ TEST(Reference, TolerancesSurviveStreamAndMessageAndAreNeverZero) {
   EXPECT_EQ(query<IClone>(Reference(4326))->Assign(query<IClone>(coarse)), E_FAIL);
 
   kelvoPBuffer::KelvoTypes_SpatialReference message;
-  ComPtr<ISpatialReference> read;
-  EXPECT_EQ(ReadReference(message, read.Out()), S_FALSE);
+  EXPECT_FALSE(ReadReference(message));
   WriteReference(coarse, &message);
-  ASSERT_EQ(ReadReference(message, read.Out()), S_OK);
+  const ComPtr<ISpatialReference> read = ReadReference(message);
   EXPECT_EQ(read->Code(), 25832);
   EXPECT_EQ(read->Tolerance().xy, 0.5);
 }
 
 TEST(Reference, TellsItsHeights) {
-  String json;
-  EXPECT_EQ(HeightModel(Reference(25832), &json), S_FALSE);
-  ASSERT_EQ(HeightModel(Reference(25832, 7837), &json), S_OK);
-  EXPECT_EQ(json, R"({"heightModel":"gravityRelated","verticalReference":"DHHN2016 height","heightUnit":"metre"})");
-  ASSERT_EQ(HeightModel(Reference(4979), &json), S_OK);
-  EXPECT_NE(json.find("ellipsoidal"), String::npos);
+  EXPECT_FALSE(HeightModel(Reference(25832)));
+  EXPECT_EQ(HeightModel(Reference(25832, 7837)),
+            R"({"heightModel":"gravityRelated","verticalReference":"DHHN2016 height","heightUnit":"metre"})");
+  EXPECT_NE(HeightModel(Reference(4979)).value().find("ellipsoidal"), String::npos);
 }
 
 TEST(Units, ALengthStandsForItsSquare) {
-  Unit squareFoot, squareMetre;
-  ASSERT_EQ(FindAreaUnit(9002, &squareFoot), S_OK);
-  ASSERT_EQ(FindAreaUnit(109404, &squareMetre), S_OK);
-  EXPECT_NEAR(Convert(100, squareFoot, squareMetre), 9.290304, 1e-9);
-  EXPECT_EQ(FindLinearUnit(9102, &squareFoot), S_FALSE);
+  EXPECT_NEAR(Convert(100, FindAreaUnit(9002).value(), FindAreaUnit(109404).value()), 9.290304, 1e-9);
+  EXPECT_FALSE(FindLinearUnit(9102));
 }
 
 }  // namespace

@@ -8,12 +8,6 @@
 namespace kelvo::test {
 namespace {
 
-ComPtr<IGeometry> GeometryOf(Shape shape) {
-  ComPtr<IGeometry> geometry;
-  EXPECT_EQ(MakeGeometry(std::move(shape), geometry.Out()), S_OK);
-  return geometry;
-}
-
 TEST(Shape, AnArcIsOneSegmentAndBulgesBeyondItsVertices) {
   const Shape line = Line("[[6,0],[5,0],[3,4],[-4,3],[-9,3]]", R"(,"arcs":[2])");
   const std::vector<Segment> segments = line.Segments(0);
@@ -51,13 +45,9 @@ TEST(Shape, DimensionsAreAddedAndDroppedWithoutMixingThemUp) {
 }
 
 TEST(Shape, TypeTextsAreReadWithAndWithoutPrefix) {
-  GeometryType type{};
-  EXPECT_EQ(ParseType("RING", &type), S_OK);
-  EXPECT_STREQ(TypeText(type), "kelvoGeometryPolygon");
-  EXPECT_EQ(ParseType("", &type), E_INVALIDARG);
-  SpatialRelation relation{};
-  EXPECT_EQ(ParseType("kelvospatialrelwithin", &relation), S_OK);
-  EXPECT_EQ(relation, SpatialRelation::Within);
+  EXPECT_EQ(GeometryTypeOf("RING"), GeometryType::Polygon);
+  EXPECT_EQ(GeometryTypeOf(""), std::nullopt);
+  EXPECT_EQ(SpatialRelationOf("kelvospatialrelwithin"), SpatialRelation::Within);
 }
 
 TEST(GeometryObject, AnswersAndTakesOnlyItsOwnType) {
@@ -66,18 +56,18 @@ TEST(GeometryObject, AnswersAndTakesOnlyItsOwnType) {
   EXPECT_TRUE(query<IGeometry>(polygon, kPolygonIid));
   EXPECT_FALSE(query<IGeometry>(polygon, kPointIid));
   EXPECT_FALSE(query<IEnvelope>(polygon));
-  EXPECT_EQ(polygon->Put(Line("[[0,0],[1,1]]")), E_INVALIDARG);
-  EXPECT_EQ(query<IEnvelope>(GeometryOf(ShapeOf("3,4,1,2")))->Box().yMax, 4);
+  EXPECT_EQ(Guarded([&] { polygon->Put(Line("[[0,0],[1,1]]")); }), E_INVALIDARG);
+  EXPECT_EQ(query<IEnvelope>(MakeGeometry(ShapeOf("3,4,1,2")))->Box().yMax, 4);
 }
 
 TEST(GeometryObject, ABagCannotHoldItself) {
-  const auto outer = GeometryOf({.type = GeometryType::Bag}), inner = GeometryOf({.type = GeometryType::Bag});
-  ASSERT_EQ(outer->AddMember(inner), S_OK);
-  EXPECT_EQ(inner->AddMember(outer), E_INVALIDARG);
+  const auto outer = MakeGeometry({.type = GeometryType::Bag}), inner = MakeGeometry({.type = GeometryType::Bag});
+  outer->AddMember(inner);
+  EXPECT_EQ(Guarded([&] { inner->AddMember(outer); }), E_INVALIDARG);
 }
 
 TEST(GeometryObject, LeavesItsReferenceOutOfXmlFromTheOptionOn) {
-  const auto point = GeometryOf(ShapeOf("1,2", 25832));
+  const auto point = MakeGeometry(ShapeOf("1,2", 25832));
   SoapMessage message("Call");
   ASSERT_EQ(message.parameters->Add("Before", point), S_OK);
   ASSERT_EQ(message.parameters->SetOption(kNoSpatialReference, true), S_OK);
@@ -90,11 +80,11 @@ TEST(GeometryObject, LeavesItsReferenceOutOfXmlFromTheOptionOn) {
 }
 
 TEST(GeometryObject, SurvivesCloneStreamAndXml) {
-  const auto bag = GeometryOf({.type = GeometryType::Bag});
-  for (const String& json : Specimens()) ASSERT_EQ(bag->AddMember(GeometryOf(ShapeOf(json, 25832))), S_OK);
-  const auto member = GeometryOf(ShapeOf("5,5", 25832));
-  ASSERT_EQ(bag->AddMember(member), S_OK);
-  ASSERT_EQ(bag->AddMember(GeometryOf(ShapeOf("1,2,3,4"))), S_OK);
+  const auto bag = MakeGeometry({.type = GeometryType::Bag});
+  for (const String& json : Specimens()) bag->AddMember(MakeGeometry(ShapeOf(json, 25832)));
+  const auto member = MakeGeometry(ShapeOf("5,5", 25832));
+  bag->AddMember(member);
+  bag->AddMember(MakeGeometry(ShapeOf("1,2,3,4")));
 
   ComPtr<IUnknown> loaded, read, cloned;
   ASSERT_EQ(CopyByStream(bag, loaded.Out()), S_OK);
@@ -110,7 +100,7 @@ TEST(GeometryObject, SurvivesCloneStreamAndXml) {
 
   ASSERT_EQ(CloneOrShare(bag, cloned.Out()), S_OK);
   EXPECT_TRUE(EqualObjects(bag, cloned));
-  ASSERT_EQ(member->Put(ShapeOf("7,7", 25832)), S_OK);
+  member->Put(ShapeOf("7,7", 25832));
   EXPECT_FALSE(EqualObjects(bag, cloned));
 }
 

@@ -10,9 +10,7 @@ namespace kelvo::test {
 inline namespace shapes {
 
 inline ComPtr<ISpatialReference> Reference(int32_t code, int32_t verticalCode = 0) {
-  ComPtr<ISpatialReference> reference;
-  EXPECT_EQ(FindReference(code, verticalCode, reference.Out()), S_OK) << code;
-  return reference;
+  return FindReference(code, verticalCode);
 }
 
 // `more` is further members, with a comma in front.
@@ -21,8 +19,7 @@ inline String Json(const String& type, const String& coordinates, const String& 
 }
 
 inline Shape ShapeOf(const String& json, int32_t code = 0) {
-  Shape shape;
-  EXPECT_EQ(ParseShape(json, GeometryType::Any, &shape), S_OK) << json;
+  Shape shape = ParseShape(json, GeometryType::Any);
   if (code != 0) shape.reference = Reference(code);
   return shape;
 }
@@ -46,7 +43,7 @@ inline String TextOf(const Shape& shape) {
 
 inline String Stored(const Shape& shape, StoredForm form = StoredForm::multi) {
   String bytes;
-  EXPECT_EQ(WriteStored(shape, 25832, &bytes, form), S_OK) << TextOf(shape);
+  WriteStored(shape, 25832, &bytes, form);
   return bytes;
 }
 

@@ -20,9 +20,9 @@ const String k1 = "000000000000F03F ", k2 = "0000000000000040 ", kInfinity = "00
 TEST(Stored, EveryKindReadsBackInBothForms) {
   for (const String& json : Specimens()) {
     Shape shape;
-    ASSERT_EQ(ReadStored(Stored(ShapeOf(json)), nullptr, &shape), S_OK) << json;
+    ReadStored(Stored(ShapeOf(json)), nullptr, &shape);
     EXPECT_EQ(TextOf(shape), json);
-    ASSERT_EQ(ReadStored(Stored(ShapeOf(json), StoredForm::single), nullptr, &shape), S_OK) << json;
+    ReadStored(Stored(ShapeOf(json), StoredForm::single), nullptr, &shape);
     EXPECT_EQ(TextOf(shape), json);
   }
 }
@@ -37,8 +37,7 @@ TEST(Stored, IsWhatOtherProgramsExpect) {
       {Boundary(Circle()), StoredForm::single, "COMPOUNDCURVE", true},
   };
   for (const auto& [shape, form, name, needsExtension] : cases) {
-    StoredHeader header;
-    ASSERT_EQ(ReadStoredHeader(Stored(shape, form), &header), S_OK);
+    const StoredHeader header = ReadStoredHeader(Stored(shape, form));
     EXPECT_STREQ(header.typeName, name);
     EXPECT_EQ(header.needsExtension, needsExtension);
     EXPECT_EQ(header.srsId, 25832);
@@ -55,10 +54,9 @@ TEST(Stored, ReadsTheFormsOfOtherPrograms) {
   };
   for (const auto& [hex, json] : cases) {
     Shape shape;
-    Envelope box;
-    ASSERT_EQ(ReadStored(FromHex(hex), nullptr, &shape), S_OK) << hex;
+    ASSERT_TRUE(TryReadStored(FromHex(hex), nullptr, &shape)) << hex;
     EXPECT_EQ(TextOf(shape), json);
-    ASSERT_EQ(StoredEnvelope(FromHex(hex), &box), S_OK);
+    const Envelope box = StoredEnvelope(FromHex(hex));
     EXPECT_EQ(std::pair(box.xMin, box.yMax), std::pair(1.0, 2.0));
   }
 }
@@ -79,7 +77,7 @@ TEST(Stored, AMixedCollectionKeepsItsHighestDimension) {
   };
   for (const auto& [hex, json] : cases) {
     Shape shape;
-    ASSERT_EQ(ReadStored(FromHex(kHeader + hex), nullptr, &shape), S_OK) << hex;
+    ASSERT_TRUE(TryReadStored(FromHex(kHeader + hex), nullptr, &shape)) << hex;
     EXPECT_EQ(TextOf(shape), json);
   }
 }
@@ -100,7 +98,7 @@ TEST(Stored, RefusesMalformedBytes) {
   };
   for (const auto& [name, hex] : cases) {
     Shape shape;
-    EXPECT_EQ(ReadStored(FromHex(hex), nullptr, &shape), E_INVALID_GEOMETRY) << name;
+    EXPECT_EQ(Guarded([&] { ReadStored(FromHex(hex), nullptr, &shape); }), E_INVALID_GEOMETRY) << name;
     EXPECT_TRUE(shape.IsEmpty()) << name;
   }
 }
@@ -112,7 +110,7 @@ TEST(Stored, RefusesToWriteWhatIsNoShape) {
   strayArc.arcs = {1};
   for (const Shape& shape : {endless, open, strayArc, Shape()}) {
     String bytes;
-    EXPECT_EQ(WriteStored(shape, 0, &bytes), E_INVALID_GEOMETRY);
+    EXPECT_EQ(Guarded([&] { WriteStored(shape, 0, &bytes); }), E_INVALID_GEOMETRY);
   }
 }
 
@@ -125,7 +123,7 @@ TEST(Stored, DamagedBytesAreRefusedOrServedButNeverHalfWritten) {
     const String sound = Stored(ShapeOf(json));
     for (size_t size = 0; size < sound.size(); ++size) {
       Shape shape;
-      ASSERT_EQ(ReadStored(sound.substr(0, size), nullptr, &shape), E_INVALID_GEOMETRY) << json << size;
+      ASSERT_FALSE(TryReadStored(sound.substr(0, size), nullptr, &shape)) << json << size;
     }
     for (int round = 0; round < 100; ++round) {
       String bytes = sound;
@@ -137,9 +135,7 @@ TEST(Stored, DamagedBytesAreRefusedOrServedButNeverHalfWritten) {
         const bool mayBeNothing = &encoder != encoders && Succeeded(result);
         EXPECT_TRUE(mayBeNothing || Failed(result) == (out == "["));
       }
-      bool matches = true;
-      const HRESULT result = filter.Matches(bytes, &matches);
-      EXPECT_FALSE(Failed(result) && matches);
+      Ignore(Guarded([&] { filter.Matches(bytes); }));
     }
   }
 }

@@ -91,9 +91,9 @@ class Splitting : public EditTest {
     }
   }
   static SplitEdit At(int64_t id, double x, int32_t reference = 0) {
-    SplitEdit split{id, query<IGeometry>(Line({{x, -1}, {x, 1}}).Object())};
-    if (reference) Must(split.geometry->PutSpatialReference(Reference(reference)));
-    return split;
+    Shape cutter = ShapeOf(Line({{x, -1}, {x, 1}}));
+    if (reference) cutter.reference = Reference(reference);
+    return {id, MakeGeometry(std::move(cutter))};
   }
   HRESULT Run(const GraphicFeatureLayer& layer, std::vector<SplitEdit> edits) {
     splits = std::move(edits);

@@ -29,8 +29,7 @@ TEST_F(LayerModel, HiddenFieldsAreGoneButForTheIds) {
   EXPECT_THAT(wells->fields.invisibleFields, ElementsAre("note", "object_id"));
   EXPECT_EQ(FindPropertyInfo(*wells, "main.wells.DEPTH")->alias, "Depth in m");
   EXPECT_FALSE(wells->fields.published[2].editable);
-  ExpressionPtr condition;
-  EXPECT_EQ(ParseSql("note = 'x'", SqlKind::Where, wells->fields.published, &condition, nullptr), E_INVALID_SQL);
+  EXPECT_THROW(ParseSql("note = 'x'", SqlKind::Where, wells->fields.published), SqlError);
 
   const std::pair<const char*, const char*> lists[] = {
       {"", "name,shape"}, {"*", "object_id,name,depth,global_id,shape"}, {"DEPTH, Name", "depth,name,shape"}};

@@ -107,7 +107,7 @@ TEST_F(RowEdits, TheClientsDatumTransformationCountsWhenItFits) {
   DataObjects rows = Objects({{{"shape", Point(5, 52)}}});
   rows.spatialReference = Reference(4289);
   for (const int32_t code : {1112, 1672}) {
-    Must(ReadTransformation(code, options.datumTransformation.Out()));
+    options.datumTransformation = ReadTransformation(code);
     ASSERT_OK(AddRows(*layer, rows));
   }
   EXPECT_NE(PlaceOf(1).x, PlaceOf(2).x);
@@ -209,8 +209,7 @@ TEST_F(RowEdits, CurvesAreReplacedOnlyByClientsThatKnowThem) {
   const auto roads = db.Create(Class("roads").Lines());
   Shape curve = ShapeOf(Line({{0, 0}, {1, 0}}));
   curve.AddArc({2, 1}, {3, 0});
-  ComPtr<IGeometry> geometry;
-  Must(MakeGeometry(curve, geometry.Out()));
+  const ComPtr<IGeometry> geometry = MakeGeometry(curve);
   const auto layer = LayerOn("roads");
   ASSERT_OK(AddRows(*layer, Objects({{{"shape", geometry}}})));
   const DataObjects straight = Objects({{{"object_id", 1}, {"shape", Line({{0, 0}, {3, 0}})}}});

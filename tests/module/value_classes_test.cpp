@@ -68,13 +68,13 @@ DataObject Row(ObjectState state = ObjectState::Feature) {
   test::Must(row.properties->SetProperty("OBJECTID", 7));
   test::Must(row.properties->SetProperty("NAME", "Mühle & <Co>"));
   test::Must(row.properties->SetProperty("NOTE", Variant::Null()));
-  if (row.IsFeature()) test::Must(MakeGeometry(PointShape({8.5, 47.25}), row.geometry.Out()));
+  if (row.IsFeature()) row.geometry = MakeGeometry(PointShape({8.5, 47.25}));
   return row;
 }
 
 DataObjects Rows() {
   DataObjects rows{{Row(), Row(ObjectState::DataObject)}};
-  test::Must(FindReference(4326, 0, rows.spatialReference.Out()));
+  rows.spatialReference = FindReference(kWgs84);
   test::Must(CreateTimeReference("Europe/Zurich", rows.timeReference.Out()));
   return rows;
 }

@@ -60,10 +60,8 @@ class Block {
     if (land.ground.code != kWgs84) {
       return {(place.x - m_middle.x) / land.ground.unitsOfMetre, (place.y - m_middle.y) / land.ground.unitsOfMetre};
     }
-    ComPtr<ISpatialReference> local;
-    Must(LocalReference(m_middle.x, m_middle.y, local.Out()));
     Shape point = PointShape(place, Reference(kWgs84));
-    Must(Project(&point, local));
+    Project(&point, LocalReference(m_middle.x, m_middle.y));
     return point.VertexAt(0);
   }
 

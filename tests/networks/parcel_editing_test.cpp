@@ -59,7 +59,7 @@ TEST(ParcelEditing, BuildClosesLoopsWithinTheToleranceAndGrowsSeeds) {
   land.Add("tax", Box(66, 1, 67, 2), {{"IsSeed", 1}, {"Name", "Lost"}});
 
   Envelope west{-1, -1, 45, 31, Reference()};
-  Must(west.Project(Reference(kWgs84)));
+  west.Project(Reference(kWgs84));
   land.Edit(Build, &west, land.record);
   EXPECT_THAT(land.Find("tax", "IsSeed = 0"), SizeIs(2));
   land.Edit(Build, nullptr, land.record);

@@ -59,9 +59,7 @@ class Estate {
     for (const ParcelReference& parcel : All()) sum += Area(shapes.emplace_back(m_land.ShapeOf(parcel)));
     for (const Shape& shape : shapes) JudgeHeights(shape);
     for (Shape& shape : shapes) shape = AsChords(std::move(shape));
-    Shape united, lost;
-    Must(Union(shapes, &united));
-    Must(Difference(m_outline, united, &lost));
+    const Shape lost = Difference(m_outline, Union(shapes));
     // A strip of the tolerance along the outline: under a square metre of 24,000.
     const double slack = m_outline.reference->Tolerance().xy * Length(m_outline);
     EXPECT_NEAR(sum, Area(m_outline), slack);
@@ -94,9 +92,7 @@ class Estate {
       const Shape rebuilt = AsChords(m_land.ShapeOf(parcel)), former = AsChords(shapes[parcel.id]);
       const double slack = former.reference->Tolerance().xy * Length(former);
       for (const auto& [whole, part] : {std::pair(&former, &rebuilt), std::pair(&rebuilt, &former)}) {
-        Shape lost;
-        Must(Difference(*whole, *part, &lost));
-        EXPECT_LT(Area(lost), slack) << GuidText(parcel.id);
+        EXPECT_LT(Area(Difference(*whole, *part)), slack) << GuidText(parcel.id);
       }
     }
     m_land.Edit(parcels::Build, nullptr, m_land.record);

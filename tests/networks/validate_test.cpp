@@ -311,7 +311,7 @@ TEST(Validate, AnErrorThatIsFoundAgainKeepsItsRowAndItsException) {
 
   // Only what lies in the area, which may come in another reference.
   Shape west = PolygonShape({-5, -5, 50, 50, Reference()});
-  Must(Project(&west, Reference(kWgs84)));
+  Project(&west, Reference(kWgs84));
   Envelope validated;
   ASSERT_OK(town.topology->Validate(west, &validated));
   EXPECT_NEAR(validated.xMax, 50, 0.001);

@@ -81,7 +81,7 @@ class RandomDivides : public ::testing::TestWithParam<Ground> {
     land.Survey("lots", {{200, 0}, {330, 17}, {310, 120}, {190, 95}});
     Shape holed = land.ShapeOf(land.Find("lots").front());
     const Vertices island = {{240, 40}, {244, 58}, {262, 55}, {259, 43}};
-    Must(Difference(Shape(holed), ground.Place(test::ShapeOf(Polygon({island}))), &holed));
+    holed = Difference(holed, ground.Place(test::ShapeOf(Polygon({island}))));
     land.Set(land.Find("lots").front(), {{"shape", AsValue(holed)}});
     land.Survey("lots", island);
   }

@@ -209,7 +209,7 @@ TEST_F(ParcelServer, ReadsPlacesInTheReferenceOfTheMap) {
   Shape half = ShapeOf(Box(-1, -1, 10, 21));
   half.reference = Reference(kTestReference);
   Envelope box = half.Bounds();
-  Must(box.Project(Reference(kWgs84)));
+  box.Project(Reference(kWgs84));
   land.Do("clip", Format(R"("parentParcels": %1, "clippingParcels": [], "clippingGeometry": {"type": "Polygon",
       "coordinates": [[[%2,%3], [%4,%3], [%4,%5], [%2,%5], [%2,%3]]]})",
                          land.List({west}), NumberText(box.xMin), NumberText(box.yMin), NumberText(box.xMax),
@@ -258,8 +258,7 @@ TEST_F(ParcelServer, PreviewsAndMergesPoints) {
   ASSERT_TRUE(edits.ParseFromString(DecodeBase64(preview.At("pbfResponse")).value()));
   std::vector<String> changed;
   for (const kelvoPBuffer::LayerEdit& edit : edits.layer_edits()) {
-    Shape shape;
-    Must(DecodeCompact(edit.adds(0).compact_shape(), &shape));
+    const Shape shape = DecodeCompact(edit.adds(0).compact_shape());
     changed.push_back(Format("%d/%d to %g", edit.layer_id(), edit.adds(0).values(0).integer(), shape.Bounds().xMax));
   }
   EXPECT_THAT(changed, ::testing::AllOf(SizeIs(4), Contains(land.Layer("tax") + "/2 to 31")));

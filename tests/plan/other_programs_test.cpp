@@ -157,9 +157,7 @@ Variant Curved(GeometryType type) {
   shape.AddVertex({0, 0});
   shape.AddArc({1, 1}, {2, 0});
   if (type == GeometryType::Polygon) shape.AddVertex({0, 0});
-  ComPtr<IGeometry> geometry;
-  Must(MakeGeometry(std::move(shape), geometry.Out()));
-  return geometry;
+  return MakeGeometry(std::move(shape));
 }
 
 // As a client's edit; `id` 0 adds a row.

@@ -112,8 +112,7 @@ class KilledInAFabric : public Desk, public ::testing::TestWithParam<const char*
     ComPtr<IJSONObject> feature;
     for (int32_t i = 0; features->Get(i, feature.Out()) == S_OK; ++i) {
       const auto attributes = Member<ComPtr<IJSONObject>>(feature, "attributes").value();
-      Shape shape;
-      Must(ReadShape(Member<ComPtr<IJSONObject>>(feature, "geometry").value(), GeometryType::Polygon, &shape));
+      const Shape shape = ReadShape(Member<ComPtr<IJSONObject>>(feature, "geometry").value(), GeometryType::Polygon);
       holding.parcels.push_back({GuidOf(Member<String>(attributes, "global_id").value()).value(), table});
       holding.measured += Area(shape);
       holding.stated += Member<double>(attributes, "StatedArea").value_or(0);

@@ -80,8 +80,7 @@ TEST_F(ComQueries, RowsComeInTheFormatAskedFor) {
 
 TEST(AmfAnswers, HaveHeightsOnlyWhenAskedAndThePrecisionAskedFor) {
   TestGeodatabase db;
-  ComPtr<IGeometry> top;
-  Must(MakeGeometry(PointShape({1.256, 2, 777.5}), top.Out()));
+  const ComPtr<IGeometry> top = MakeGeometry(PointShape({1.256, 2, 777.5}));
   Insert(db.Create(Class("masts").Shapes(GeometryType::Point, kTestReference, true)), {{"shape", top}});
   const TestService service(db);
   const auto ask = [&](const ComShapeOptions& shapes) {

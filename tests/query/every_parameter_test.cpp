@@ -70,13 +70,7 @@ constexpr Effect kEffects[] = {
 const std::set<std::string_view> kElsewhere = {"formatOf3DObjects", "timeReferenceUnknownClient", "cacheHint",
                                                "applyVCSProjection"};
 
-Variant Shaped(std::string_view json) {
-  Shape shape;
-  ComPtr<IGeometry> geometry;
-  Must(ParseShape(json, GeometryType::Any, &shape));
-  Must(MakeGeometry(std::move(shape), geometry.Out()));
-  return Variant(geometry);
-}
+Variant Shaped(std::string_view json) { return Variant(MakeGeometry(ParseShape(json, GeometryType::Any))); }
 
 TEST(EveryParameter, OfAQueryChangesItsAnswer) {
   TestGeodatabase town;

@@ -177,11 +177,8 @@ TEST(LayerQuery, ReadsVersionsAndNamesAMissingOne) {
 
 TEST(LayerQuery, GivesMultipatchesCentroidsAndEnvelopesAsAsked) {
   TestGeodatabase town;
-  Shape roof;
-  ComPtr<IGeometry> geometry;
-  Must(ParseShape(R"({"type": "MultiPatch", "coordinates": [[[[0,0,0],[4,0,0],[4,2,5],[0,0,0]]]]})", GeometryType::Any,
-                  &roof));
-  Must(MakeGeometry(std::move(roof), geometry.Out()));
+  const auto geometry = MakeGeometry(
+      ParseShape(R"({"type": "MultiPatch", "coordinates": [[[[0,0,0],[4,0,0],[4,2,5],[0,0,0]]]]})", GeometryType::Any));
   Insert(town.Create(Class("roofs").Shapes(GeometryType::MultiPatch, kTestReference, true)), {{"shape", geometry}});
   Insert(town.Create(Class("plots").Polygons()), {{"shape", Box(0, 0, 4, 2)}});
   TestService service(town);

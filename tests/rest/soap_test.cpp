@@ -80,7 +80,7 @@ String Filter(const String& members) { return "<QueryFilter>" + members + "</Que
 String GeometryElement(const char* name, const Variant& value) {
   const Shape shape = ShapeOf(value);
   String bytes;
-  Must(WriteStored(shape, 0, &bytes));
+  WriteStored(shape, 0, &bytes);
   return Format("<%1><Type>%2</Type><Shape>%3</Shape></%1>", name, static_cast<int32_t>(shape.type),
                 EncodeBase64(bytes));
 }
@@ -335,13 +335,7 @@ TEST(ComMethods, AskedBeforeTheStartTheyFailAndDoNotCrash) {
 }
 
 TEST(ComMethods, QueryTreatsShapesAsAsked) {
-  const auto shapeOf = [](const char* json) {
-    Shape shape;
-    ComPtr<IGeometry> geometry;
-    Must(ParseShape(json, GeometryType::Any, &shape));
-    Must(MakeGeometry(std::move(shape), geometry.Out()));
-    return Variant(geometry);
-  };
+  const auto shapeOf = [](const char* json) { return Variant(MakeGeometry(ParseShape(json, GeometryType::Any))); };
   TestGeodatabase data;
   Insert(data.Create(Class("bent").Lines()), {{"shape", Line({{0, 0}, {50, 1}, {100, 0}})}});
   Insert(data.Create(Class("round").Lines()),

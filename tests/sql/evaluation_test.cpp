@@ -237,9 +237,7 @@ TEST(Evaluation, TheStoreKnowsWhoAsksAndTheEvaluatorIsTold) {
   const ExpressionPtr greeting =
       table.Parse("CURRENT_USER || '@' || EXTRACT(YEAR FROM CURRENT_DATE)", SqlKind::Expression);
   SqlEnvironment environment{.user = "ann", .now = 1};
-  Cell result;
-  ASSERT_EQ(greeting->Evaluate(nullptr, environment, &result), S_OK);
-  EXPECT_EQ(result.View(), "ann@1970");
+  EXPECT_EQ(greeting->Evaluate(nullptr, environment).View(), "ann@1970");
 
   SetCaller({.user = "Größe"});
   EXPECT_EQ(table.Found(*table.Parse("name = CURRENT_USER", SqlKind::Where)), "1");
@@ -250,19 +248,17 @@ TEST(Evaluation, RulesReadOtherClasses) {
   const Fields fields = {{.name = "kind", .type = FieldType::Integer}};
   const char* const text =
       "CLASS_VALUE('prices', 'price', 'kind', kind) * CLASS_COUNT('Orders', 'kind', kind + 1) > 12";
-  ExpressionPtr rule;
-  EXPECT_EQ(ParseSql(text, SqlKind::Where, fields, &rule), E_INVALID_SQL);
-  ASSERT_EQ(ParseRule(text, SqlKind::Where, fields, &rule), S_OK);
+  EXPECT_THROW(ParseSql(text, SqlKind::Where, fields), SqlError);
+  const ExpressionPtr rule = ParseRule(text, SqlKind::Where, fields);
   EXPECT_THAT(rule->UsedClasses(), ElementsAre("Orders", "prices"));
 
   const Cell row[] = {Cell::OfInt(4)};
-  SqlEnvironment environment{.readClass = [](std::span<const Cell> arguments, Cell* result) {
-    *result = arguments.size() == 4 ? Cell::OfReal(2.5) : arguments.back();
-    return S_OK;
+  SqlEnvironment environment{.readClass = [](std::span<const Cell> arguments) {
+    return arguments.size() == 4 ? Cell::OfReal(2.5) : arguments.back();
   }};
-  EXPECT_EQ(rule->Holds(row, environment), S_OK);
-  environment.readClass = [](std::span<const Cell>, Cell*) { return E_NOT_FOUND; };
-  EXPECT_EQ(rule->Holds(row, environment), E_NOT_FOUND);
+  EXPECT_TRUE(rule->Holds(row, environment));
+  environment.readClass = [](std::span<const Cell>) -> Cell { Fail(E_NOT_FOUND); };
+  EXPECT_EQ(Guarded([&] { rule->Holds(row, environment); }), E_NOT_FOUND);
 }
 
 }  // namespace

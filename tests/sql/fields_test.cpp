@@ -39,15 +39,12 @@ TEST(Conversions, ValuesBecomeCellsAndComeBackInTheFieldsType) {
   for (const auto& [type, value, expected] : cases) {
     SCOPED_TRACE(expected);
     String memory;
-    Cell cell;
-    ASSERT_EQ(VariantToCell(value, type, &memory, &cell), S_OK);
+    const Cell cell = VariantToCell(value, type, &memory).value();
     EXPECT_EQ(Show(cell), expected);
     EXPECT_EQ(cell.kind, CellKindOf(type));
-    Variant back;
-    ASSERT_EQ(CellToVariant(cell, type, &back), S_OK);
+    const Variant back = CellToVariant(cell, type);
     EXPECT_EQ(back.Type(), VariantTypeOf(type));
-    ASSERT_EQ(VariantToCell(back, type, &memory, &cell), S_OK);
-    EXPECT_EQ(Show(cell), expected);
+    EXPECT_EQ(Show(VariantToCell(back, type, &memory).value()), expected);
     EXPECT_EQ(BasicDefault(type).Type(), VariantTypeOf(type));
   }
 }
@@ -59,10 +56,7 @@ TEST(Conversions, NothingIsLostInSilence) {
       {FieldType::GUID, "abc"},         {FieldType::Date, "2023-02-29"}, {FieldType::Date, 1e300},
       {FieldType::DateOnly, "13:45"},   {FieldType::Blob, "%%%"},        {FieldType::Geometry, "POINT (1 2)"},
   };
-  for (const auto& [type, value] : cases) {
-    Variant fitted;
-    EXPECT_EQ(FitValue(value, type, &fitted), E_FIELD_VALUE) << value.AsText();
-  }
+  for (const auto& [type, value] : cases) EXPECT_FALSE(FitValue(value, type)) << value.AsText();
 }
 
 TEST(Conversions, StoredDatesAreReadInEveryFormAndWrittenInOne) {

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "sql/condition.h"
 #include "sql/sql_table.h"
 #include "support/seed.h"
@@ -16,6 +15,16 @@ using testing::ElementsAre;
 
 class Parsing : public testing::Test {
  protected:
+  SqlError RefusalOf(std::string_view text, SqlKind kind) const {
+    try {
+      ParseSql(text, kind, fields);
+    } catch (const SqlError& error) {
+      return error;
+    }
+    ADD_FAILURE() << text.substr(0, 60);
+    return {0, ""};
+  }
+
   SqlTable table;
   const Fields& fields = table.GetFields();
 };
@@ -61,26 +70,19 @@ TEST_F(Parsing, HostileAndWrongTextsAreRefusedWithTheirReason) {
       {"n" + Repeat("+1", 100'000) + " = 1", SqlError::kTooDeep},
   };
   for (const auto& [text, code] : cases) {
-    ExpressionPtr expression;
-    SqlError error;
-    EXPECT_EQ(ParseSql(text, SqlKind::Where, fields, &expression, &error), E_INVALID_SQL) << text.substr(0, 60);
-    EXPECT_EQ(error.code, code) << text.substr(0, 60);
-    EXPECT_LE(error.text.size(), 200u);
+    const SqlError error = RefusalOf(text, SqlKind::Where);
+    EXPECT_EQ(error.reason, code) << text.substr(0, 60);
+    EXPECT_LE(error.piece.size(), 200u);
   }
 }
 
 TEST_F(Parsing, ARefusalSaysWhichField) {
-  ExpressionPtr expression;
-  ASSERT_EQ(ParseSql("depth > 1", SqlKind::Where, fields, &expression), E_INVALID_SQL);
-  EXPECT_EQ(ErrorInfoText(*TakeErrorInfo()), "Field 'depth' does not exist.");
+  EXPECT_EQ(RefusalOf("depth > 1", SqlKind::Where).text, "Field 'depth' does not exist.");
 }
 
 TEST_F(Parsing, OnlyAConditionMayBeEmpty) {
   EXPECT_EQ(table.Parse(" \n", SqlKind::Where), nullptr);
-  ExpressionPtr expression;
-  SqlError error;
-  EXPECT_EQ(ParseSql("", SqlKind::Expression, fields, &expression, &error), E_INVALID_SQL);
-  EXPECT_EQ(error.code, SqlError::kEmpty);
+  EXPECT_EQ(RefusalOf("", SqlKind::Expression).reason, SqlError::kEmpty);
 }
 
 // Whatever the parser takes, the store must take too: it reads the tree's text again.
@@ -138,7 +140,11 @@ TEST_F(Parsing, EveryAcceptedJumbleRunsAlikeInTheStore) {
   for (int i = 0; i < 6000; ++i) {
     const String text = jumble(3);
     ExpressionPtr expression;
-    if (ParseSql(text, i % 2 ? SqlKind::Where : SqlKind::Expression, fields, &expression) != S_OK) continue;
+    try {
+      expression = ParseSql(text, i % 2 ? SqlKind::Where : SqlKind::Expression, fields);
+    } catch (const SqlError&) {
+      continue;
+    }
     ++accepted;
     String selected;
     ASSERT_NO_THROW(selected = table.Selected(*expression)) << text;
@@ -148,10 +154,8 @@ TEST_F(Parsing, EveryAcceptedJumbleRunsAlikeInTheStore) {
 }
 
 TEST_F(Parsing, AnUpdateGivesCellsThatItsTargetsStore) {
-  UpdatePlan plan;
-  ASSERT_EQ(
-      ParseUpdate("update db.t SET date = seen, n = x, name = NULL, guid = LOWER(guid) WHERE x > n", fields, &plan),
-      S_OK);
+  const UpdatePlan plan =
+      ParseUpdate("update db.t SET date = seen, n = x, name = NULL, guid = LOWER(guid) WHERE x > n", fields);
   std::vector<String> targets;
   for (const auto& [field, value] : plan.targets) targets.push_back(fields[field].name + " " + table.Evaluated(*value));
   EXPECT_THAT(targets, ElementsAre("date 2020-01-31|2020-01-31|-", "n 3|1|-", "name -|-|-",
@@ -161,40 +165,33 @@ TEST_F(Parsing, AnUpdateGivesCellsThatItsTargetsStore) {
   for (const char* text :
        {"UPDATE t SET id = 1", "UPDATE t SET nobody = 1", "UPDATE t SET name = n", "UPDATE t SET n = seen",
         "UPDATE t SET n = 1, n = 2", "UPDATE t SET n = 1 WHERE", "DELETE FROM t"}) {
-    EXPECT_EQ(ParseUpdate(text, fields, &plan), E_INVALID_SQL) << text;
-    EXPECT_TRUE(plan.targets.empty());
+    EXPECT_THROW(ParseUpdate(text, fields), SqlError) << text;
   }
 }
 
 TEST_F(Parsing, FieldListsNameFieldsAndExpressions) {
-  std::vector<SelectItem> items;
-  ASSERT_EQ(ParseFieldList("NAME, \"odd \"\"one\", n * 0.5 AS half", fields, &items), S_OK);
   std::vector<String> described;
-  for (const SelectItem& item : items) {
+  for (const SelectItem& item : ParseFieldList("NAME, \"odd \"\"one\", n * 0.5 AS half", fields)) {
     described.push_back(Format("%s %d %d", item.name, item.expression->PlainField(), item.expression->Type()));
   }
   EXPECT_THAT(described, ElementsAre("name 3 4", "odd \"one 9 1", "half -1 3"));
 
-  ASSERT_EQ(ParseFieldList("*", fields, &items), S_OK);
-  EXPECT_EQ(items.size(), 11u);
+  EXPECT_EQ(ParseFieldList("*", fields).size(), 11u);
   for (const String& text : {String("n + 1"), String("n,"), String("n FROM t"), Repeat("*,", 1000) + "*"}) {
-    EXPECT_EQ(ParseFieldList(text, fields, &items), E_INVALID_SQL) << text;
+    EXPECT_THROW(ParseFieldList(text, fields), SqlError) << text;
   }
 }
 
 TEST_F(Parsing, OrdersAreFieldsAndNothingElse) {
-  String clean;
-  ASSERT_EQ(ParseOrderBy(" order\n by NAME desc,\"odd \"\"one\", name", fields, &clean), S_OK);
-  EXPECT_EQ(clean, "name DESC, \"odd \"\"one\" ASC");
+  EXPECT_EQ(CleanOrderBy(" order\n by NAME desc,\"odd \"\"one\", name", fields), "name DESC, \"odd \"\"one\" ASC");
   for (const char* text : {"1", "n + 1", "n LIMIT 1", "n ASC DESC", "ORDER BY", "nobody", "(SELECT 1)"}) {
-    EXPECT_EQ(ParseOrderBy(text, fields, &clean), E_INVALID_SQL) << text;
+    EXPECT_THROW(ParseOrderBy(text, fields), SqlError) << text;
   }
 }
 
 TEST_F(Parsing, HavingLiftsItsAggregatesOut) {
   const Fields results = {{.name = "total", .type = FieldType::Double}};
-  Having having;
-  ASSERT_EQ(ParseHaving("total / COUNT(*) > avg(DISTINCT x + 1)", fields, results, &having), S_OK);
+  const Having having = ParseHaving("total / COUNT(*) > avg(DISTINCT x + 1)", fields, results);
   ASSERT_EQ(having.aggregates.size(), 2u);
   EXPECT_EQ(having.aggregates[0].argument, nullptr);
   EXPECT_EQ(having.aggregates[1].kind, "avg");
@@ -202,10 +199,10 @@ TEST_F(Parsing, HavingLiftsItsAggregatesOut) {
   EXPECT_TRUE(having.aggregates[1].distinct);
   const Cell group[] = {Cell::OfReal(10), Cell::OfInt(4), Cell::OfReal(2.4)};
   SqlEnvironment environment;
-  EXPECT_EQ(having.condition->Holds(group, environment), S_OK);
+  EXPECT_TRUE(having.condition->Holds(group, environment));
 
   for (const char* text : {"x > 1", "SUM(total) > 1", "SUM(MAX(x)) > 1", "SUM(name) > 1"}) {
-    EXPECT_EQ(ParseHaving(text, fields, results, &having), E_INVALID_SQL) << text;
+    EXPECT_THROW(ParseHaving(text, fields, results), SqlError) << text;
   }
 }
 
@@ -215,17 +212,14 @@ TEST_F(Clauses, NoPartCanUndoTheOther) {
   EXPECT_EQ(And(" ", "n = 1").Text(), "n = 1");
   EXPECT_EQ(And("name = ')'", "n = 1").Text(), "(name = ')') AND (n = 1)");
   for (const Condition& wrong : {And("1=1) OR (1=1", "n = 7"), And("name <> '", "' OR 1=1")}) {
-    ExpressionPtr expression;
-    std::vector<ExpressionPtr> parts;
-    EXPECT_EQ(ParseSql(wrong.Text(), SqlKind::Where, fields, &expression), E_INVALID_SQL);
-    EXPECT_EQ(wrong.Read(fields, &parts), E_INVALID_SQL);
+    EXPECT_THROW(ParseSql(wrong.Text(), SqlKind::Where, fields), SqlError);
+    EXPECT_THROW(wrong.Read(fields), SqlError);
   }
 }
 
 TEST_F(Clauses, NamesOfUsersStayTexts) {
-  String bound;
-  ASSERT_EQ(BindUser("a = current_user OR b = 'CURRENT_USER' OR CURRENT_USERS = 1", "o'neil", &bound), S_OK);
-  EXPECT_EQ(bound, "a = 'o''neil' OR b = 'CURRENT_USER' OR CURRENT_USERS = 1");
+  EXPECT_EQ(BindUser("a = current_user OR b = 'CURRENT_USER' OR CURRENT_USERS = 1", "o'neil"),
+            "a = 'o''neil' OR b = 'CURRENT_USER' OR CURRENT_USERS = 1");
 
   const auto found = [&](const String& text) { return table.Found(*table.Parse(text, SqlKind::Where)); };
   EXPECT_EQ(found(OwnedBy("name", "GRÖßE", true)), "1");
@@ -246,12 +240,10 @@ TEST_F(Clauses, ALiteralFindsItsValue) {
       {"stamp", "2020-01-31T22:30:00-03:00", "1"},
   };
   for (const auto& [field, value, ids] : cases) {
-    String literal;
-    ASSERT_EQ(Literal(value, fields[fields.Find(field)].type, &literal), S_OK) << field;
+    const String literal = Literal(value, fields[fields.Find(field)].type).value();
     EXPECT_EQ(table.Found(*table.Parse(Format("%s = %s", field, literal), SqlKind::Where)), ids) << literal;
   }
-  String literal;
-  EXPECT_EQ(Literal("1 OR 1=1", FieldType::Integer, &literal), E_FIELD_VALUE);
+  EXPECT_FALSE(Literal("1 OR 1=1", FieldType::Integer));
 }
 
 }  // namespace

@@ -43,15 +43,11 @@ SqlTable::SqlTable()
                {.name = "odd \"one", .type = FieldType::Integer},
                {.name = "photo", .type = FieldType::Blob}} {
   Check(database.Open(":memory:", SqliteOpen::create));
-  Check(RegisterSqlFunctions(database.Handle()));
+  RegisterSqlFunctions(database.Handle());
   Check(database.Execute(kTable));
 }
 
-ExpressionPtr SqlTable::Parse(std::string_view text, SqlKind kind) const {
-  ExpressionPtr expression;
-  Check(ParseSql(text, kind, m_fields, &expression));
-  return expression;
-}
+ExpressionPtr SqlTable::Parse(std::string_view text, SqlKind kind) const { return ParseSql(text, kind, m_fields); }
 
 SqliteStatement SqlTable::Prepare(const String& sql, const std::vector<Cell>& values) {
   SqliteStatement statement;
@@ -83,9 +79,7 @@ String SqlTable::Evaluated(const Expression& expression) {
     for (const Field& field : m_fields)
       row.push_back(ReadCell(sqlite3_column_value(rows.Handle(), row.size()), field.type));
     SqlEnvironment environment;
-    Cell result;
-    Check(expression.Evaluate(row.data(), environment, &result));
-    results.push_back(Show(result));
+    results.push_back(Show(expression.Evaluate(row.data(), environment)));
   }
   return Join(results, "|");
 }

@@ -30,11 +30,7 @@ CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL UNIQUE REFERENCES g
   m TINYINT NOT NULL, PRIMARY KEY (table_name, column_name));
 )sql";
 
-Variant AsValue(Shape shape) {
-  ComPtr<IGeometry> geometry;
-  Must(MakeGeometry(std::move(shape), geometry.Out()));
-  return geometry;
-}
+Variant AsValue(Shape shape) { return MakeGeometry(std::move(shape)); }
 
 FieldType TypeOf(const Variant& value) {
   if (value.IsText()) return FieldType::String;
@@ -94,11 +90,7 @@ void Must(HRESULT result) {
   if (Failed(result)) throw std::runtime_error(Explain(result));
 }
 
-ComPtr<ISpatialReference> Reference(int32_t code) {
-  ComPtr<ISpatialReference> reference;
-  Must(FindReference(code, 0, reference.Out()));
-  return reference;
-}
+ComPtr<ISpatialReference> Reference(int32_t code) { return FindReference(code); }
 
 Variant Point(double x, double y) { return AsValue(PointShape({x, y})); }
 
@@ -359,7 +351,7 @@ String ForeignFeatures(std::string_view name, std::string_view geometryType, std
 
 String ShapeLiteral(const Variant& shape, int32_t srsId) {
   String bytes;
-  Must(WriteStored(ShapeOf(shape), srsId, &bytes, StoredForm::single));
+  WriteStored(ShapeOf(shape), srsId, &bytes, StoredForm::single);
   return "X'" + EncodeHex(bytes) + "'";
 }
 

@@ -17,11 +17,7 @@ Shape Ground::Place(Shape shape) const {
   return shape;
 }
 
-Variant AsValue(const Shape& shape) {
-  ComPtr<IGeometry> geometry;
-  Must(MakeGeometry(shape, geometry.Out()));
-  return geometry;
-}
+Variant AsValue(const Shape& shape) { return MakeGeometry(shape); }
 
 std::vector<Shape> ShapesIn(ITable* table, std::string_view where) {
   std::vector<Shape> shapes;
@@ -38,10 +34,9 @@ std::vector<Shape> CutUp(const Shape& polygon, size_t count, std::mt19937& rando
     const double angle = std::uniform_real_distribution(0.0, 3.14)(random);
     const Vertex middle = InteriorPoint(*largest);
     Shape cutter = ShapeOf(Line({Offset(middle, angle, -reach), Offset(middle, angle, reach)}));
-    std::vector<Shape> left, right;
-    Must(Cut(*largest, cutter, &left, &right));
+    const CutPieces cut = Cut(*largest, cutter).value();
     pieces.erase(largest);
-    for (const auto& side : {left, right}) pieces.insert(pieces.end(), side.begin(), side.end());
+    for (const auto& side : {cut.left, cut.right}) pieces.insert(pieces.end(), side.begin(), side.end());
   }
   return pieces;
 }

@@ -40,8 +40,7 @@ class CursorAnswers : public PublishedLayers {
     Insert(db.Create(Class("notes").Text("text").Date("seen")),
            {{"text", "<script>x</script>"}, {"seen", Variant::FromDate(25570.0)}});
     Shape summit = PointShape({1, 2, 3, 4});
-    ComPtr<IGeometry> geometry;
-    Must(MakeGeometry(summit, geometry.Out()));
+    const ComPtr<IGeometry> geometry = MakeGeometry(summit);
     Insert(db.Create(Class("summits").Shapes(GeometryType::Point, kTestReference, true, true)), {{"shape", geometry}});
     Publish({.map = R"({"layers": [
                {"id": 0, "name": "Wells", "source": "wells", "fields": [

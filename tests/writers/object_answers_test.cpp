@@ -31,7 +31,7 @@ class ObjectAnswers : public PublishedLayers {
     DataObject object = {.state = ObjectState::Feature};
     Must(CreatePropertySet(object.properties.Out()));
     for (const auto& [name, value] : values) Must(object.properties->SetProperty(name, value));
-    Must(MakeGeometry(PointShape({1, 2, 3}), object.geometry.Out()));
+    object.geometry = MakeGeometry(PointShape({1, 2, 3}));
     return object;
   }
 

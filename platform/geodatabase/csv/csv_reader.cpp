@@ -84,7 +84,9 @@ bool CsvReader::ReadCell(int field) {
     cell = text.empty() && !quoted ? Cell() : Cell::OfText(text);
     return true;
   }
-  return Succeeded(VariantToCell(Trim(text).empty() ? Variant() : Variant(text), type, &m_memory[field], &cell));
+  const auto read = VariantToCell(Trim(text).empty() ? Variant() : Variant(text), type, &m_memory[field]);
+  cell = read.value_or(cell);
+  return read.has_value();
 }
 
 std::string_view CsvReader::Spelling(int field) const { return m_records->Values()[field].text; }

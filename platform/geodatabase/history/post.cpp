@@ -136,9 +136,8 @@ class DefaultWriter {
 
   void NoteShape(int64_t image) {
     ThrowIfFailed(m_shape->Bind(image));
-    Envelope box;
     // A malformed shape has no place.
-    if (m_shape->Next() && !m_shape->IsNull(0) && Succeeded(StoredEnvelope(m_shape->Blob(0), &box))) m_box.Union(box);
+    if (m_shape->Next() && !m_shape->IsNull(0)) m_box.Union(TryStoredEnvelope(m_shape->Blob(0)).value_or(Envelope()));
     m_shape->Reset();
   }
 

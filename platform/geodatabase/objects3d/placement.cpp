@@ -52,19 +52,17 @@ Shape PlacedCorners(const Bounds3D& bounds, const Placement& placement) {
 }
 
 void ProjectWhole(Shape* shape, ISpatialReference* to) {
-  const HRESULT projected = Project(shape, to);
-  ThrowIfFailed(projected);
-  if (projected == S_FALSE) Fail(E_INVALID_GEOMETRY, "The 3D object has no place on earth.");
+  if (!Project(shape, to)) Fail(E_INVALID_GEOMETRY, "The 3D object has no place on earth.");
 }
 
 // Degrees are no lengths, so the way leads over a plane that touches the earth at the origin.
 void SetOnGlobe(const Vector3D& origin, ISpatialReference* reference, Shape* corners) {
-  ComPtr<ISpatialReference> world;
   Shape centre = PointShape({origin[0], origin[1]}, reference);
-  ThrowIfFailed(FindReference(kWgs84, 0, world.Out()));
-  ProjectWhole(&centre, world);
+  ProjectWhole(&centre, FindReference(kWgs84));
   const Vertex place = centre.VertexAt(0);
-  if (Failed(LocalReference(place.x, place.y, corners->reference.Out()))) {
+  try {
+    corners->reference = LocalReference(place.x, place.y);
+  } catch (const HResultError&) {
     Fail(E_INVALID_GEOMETRY, "The origin of the 3D object has no place on earth.");
   }
   ProjectWhole(corners, reference);

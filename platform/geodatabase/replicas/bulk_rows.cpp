@@ -27,7 +27,8 @@ BulkRows::BulkRows(SqliteConnection& connection, std::string_view table, const F
 HRESULT BulkRows::Add(const Cell* cells, const Projector* projector) {
   for (int column = 0; column < m_columns; ++column) {
     Cell cell = cells[column];
-    if (column == m_shapeColumn && cell.kind == Cell::Blob) RETURN_IF_FAILED(FitShape(projector, &cell));
+    if (column == m_shapeColumn && cell.kind == Cell::Blob)
+      RETURN_IF_FAILED(Guarded([&] { FitShape(projector, &cell); }));
     RETURN_IF_FAILED(BindCell(m_insert, column + 1, cell));
   }
   ++m_count;
@@ -35,29 +36,23 @@ HRESULT BulkRows::Add(const Cell* cells, const Projector* projector) {
 }
 
 // Most shapes go as they are stored. One that has no place in the target's reference is left out, as in a query.
-HRESULT BulkRows::FitShape(const Projector* projector, Cell* shape) {
-  StoredHeader header;
-  RETURN_IF_FAILED(ReadStoredHeader(shape->View(), &header));
+void BulkRows::FitShape(const Projector* projector, Cell* shape) {
+  StoredHeader header = ReadStoredHeader(shape->View());
   const bool moves = projector && !projector->MovesNothing();
   const bool fitsColumn = m_shapeType == header.typeName || m_shapeType == "GEOMETRY";
   if (moves || header.srsId != m_srsId || !fitsColumn) {
-    RETURN_IF_FAILED(ReadStored(shape->View(), nullptr, &m_shape));
-    if (const HRESULT placed = moves ? projector->Apply(&m_shape) : S_OK; placed != S_OK) {
+    ReadStored(shape->View(), nullptr, &m_shape);
+    if (moves && !projector->Apply(&m_shape)) {
       *shape = Cell();
-      return placed;
+      return;
     }
     m_bytes.clear();
-    RETURN_IF_FAILED(WriteStored(m_shape, m_srsId, &m_bytes));
+    WriteStored(m_shape, m_srsId, &m_bytes);
     *shape = Cell::OfBlob(m_bytes);
-    RETURN_IF_FAILED(ReadStoredHeader(m_bytes, &header));
+    header = ReadStoredHeader(m_bytes);
   }
-  if (header.needsExtension) {
-    RETURN_IF_FAILED(Guarded([&] { schema::RegisterShapeType(m_connection, m_table, m_shapeName, header.typeName); }));
-  }
-  Envelope box;
-  RETURN_IF_FAILED(StoredEnvelope(shape->View(), &box));
-  m_extent.Union(box);
-  return S_OK;
+  if (header.needsExtension) schema::RegisterShapeType(m_connection, m_table, m_shapeName, header.typeName);
+  m_extent.Union(StoredEnvelope(shape->View()));
 }
 
 String ColumnList(const Fields& fields, std::string_view prefix) {

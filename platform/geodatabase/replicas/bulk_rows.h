@@ -19,7 +19,7 @@ class BulkRows final : public DeltaRows {
   const Envelope& Extent() const { return m_extent; }
 
  private:
-  HRESULT FitShape(const Projector* projector, Cell* shape);
+  void FitShape(const Projector* projector, Cell* shape);
 
   SqliteConnection& m_connection;
   SqliteStatement m_insert;

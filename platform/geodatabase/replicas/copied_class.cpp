@@ -38,11 +38,13 @@ void KeepThose(std::vector<T>* items, const auto& adapt) {
 }
 
 bool NeedsOnly(const AttributeRule& rule, const Fields& fields) {
-  ExpressionPtr expression;
   const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-  if (Succeeded(ParseRule(rule.expression, kind, fields, &expression))) return true;
-  ClearErrorInfo();
-  return false;
+  try {
+    ParseRule(rule.expression, kind, fields);
+    return true;
+  } catch (const SqlError&) {
+    return false;
+  }
 }
 
 }  // namespace

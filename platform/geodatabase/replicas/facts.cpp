@@ -133,15 +133,11 @@ struct FactReader {
   static void Take(const Variant& stored, String& value) { value = stored.Text(); }
   static void Take(const Variant& stored, SyncDataOptions& data) { data = static_cast<uint64_t>(stored.Integer()); }
   static void Take(const Variant& stored, ComPtr<IGeometry>& area) {
-    Shape shape;
-    ThrowIfFailed(ReadShape(query<IJSONObject>(stored.Object()), GeometryType::Any, &shape));
-    ThrowIfFailed(MakeGeometry(std::move(shape), area.Out()));
+    area = MakeGeometry(ReadShape(query<IJSONObject>(stored.Object()), GeometryType::Any));
   }
-  static void Take(const Variant& stored, ComPtr<ISpatialReference>& reference) {
-    ThrowIfFailed(ReadReference(stored, reference.Out()));
-  }
+  static void Take(const Variant& stored, ComPtr<ISpatialReference>& reference) { reference = ReadReference(stored); }
   static void Take(const Variant& stored, ComPtr<IGeoTransformation>& transformation) {
-    ThrowIfFailed(ReadTransformation(stored, transformation.Out()));
+    transformation = ReadTransformation(stored);
   }
 
   ComPtr<IJSONObject> json;

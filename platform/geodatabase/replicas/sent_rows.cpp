@@ -111,19 +111,22 @@ HRESULT SentRows::ReadValue(int column, Variant* value) {
   const bool isNull = m_rows.IsNull(column);
   const Cell cell = ReadCell(sqlite3_column_value(m_rows.Handle(), column), type, m_share.dates.get());
   if (cell.IsNull() != isNull || (cell.kind == Cell::Text && !IsUtf8(cell.View()))) return E_FIELD_VALUE;
-  RETURN_IF_FAILED(CellToVariant(cell, type, value, m_reference));
-  if (isNull) return S_OK;
-  if (type == FieldType::GUID) return FitValue(*value, type, value);
-  if (type != FieldType::Geometry) return S_OK;
-  const auto geometry = query<IGeometry>(value->Object());
-  return geometry->Project(m_share.entry->reference) == S_OK ? S_OK : E_FIELD_VALUE;
+  RETURN_IF_FAILED(GuardedOut(value, [&] { return CellToVariant(cell, type, m_reference); }));
+  if (isNull || (type != FieldType::GUID && type != FieldType::Geometry)) return S_OK;
+  if (type == FieldType::GUID) {
+    std::optional<Variant> id = FitValue(*value, type);
+    if (id) *value = *std::move(id);
+    return id ? S_OK : E_FIELD_VALUE;
+  }
+  Shape shape = query<IGeometry>(value->Object())->Get();
+  const HRESULT placed = Guarded([&] { return Project(&shape, m_share.entry->reference) ? S_OK : S_FALSE; });
+  return placed == S_OK ? GuardedOut(value, [&] { return MakeGeometry(std::move(shape)); }) : E_FIELD_VALUE;
 }
 
 // Some programs leave the reference open, as 0 or -1.
 bool SentRows::LiesElsewhere(int column) const {
-  StoredHeader header;
-  if (m_rows.IsNull(column) || Failed(ReadStoredHeader(m_rows.Blob(column), &header))) return false;
-  return header.srsId > 0 && header.srsId != m_srsId;
+  const auto header = m_rows.IsNull(column) ? std::nullopt : TryReadStoredHeader(m_rows.Blob(column));
+  return header && header->srsId > 0 && header->srsId != m_srsId;
 }
 
 bool TakesValues(const Share& share, int field) {

@@ -319,10 +319,10 @@ class TableUpload {
 
   void CompleteAttachment(IRow* row, IRow* parent) const {
     String memory;
-    Cell data;
-    ThrowIfFailed(
-        VariantToCell(ValueIn(row, RoleOf(m_info.fields, AttachmentRole::Data)), FieldType::Blob, &memory, &data));
-    ThrowIfFailed(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::Size), static_cast<int64_t>(data.View().size())));
+    const Variant value = ValueIn(row, RoleOf(m_info.fields, AttachmentRole::Data));
+    const std::optional<Cell> data = VariantToCell(value, FieldType::Blob, &memory);
+    if (!data) Fail(E_FIELD_VALUE);
+    ThrowIfFailed(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::Size), static_cast<int64_t>(data->View().size())));
     ThrowIfFailed(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::ParentObjectId), parent->Id()));
   }
 

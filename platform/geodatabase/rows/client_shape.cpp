@@ -97,7 +97,7 @@ void FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* sha
     if (std::isnan(shape->ordinates[z])) shape->ordinates[z] = how.defaultZ;
   }
   if (shape->type != GeometryType::Polygon) return;
-  ThrowIfFailed(Simplify(shape));
+  Simplify(shape);
   if (shape->IsEmpty()) Unfit("The polygon has no area.");
 }
 

@@ -149,10 +149,11 @@ class RowMapper::Mapping {
 
   int32_t FindSubtype(IRow* stored) const {
     const int field = m_info->subtypeField;
-    Variant code = field >= 0 ? ValueAfter(field, m_info->defaultSubtype, stored) : Variant();
-    if (code.IsNothing()) return m_info->defaultSubtype;
-    if (Failed(FitValue(code, FieldType::Integer, &code))) RefuseType(field);
-    const auto subtype = static_cast<int32_t>(code.Integer());
+    const Variant value = field >= 0 ? ValueAfter(field, m_info->defaultSubtype, stored) : Variant();
+    if (value.IsNothing()) return m_info->defaultSubtype;
+    const std::optional<Variant> code = FitValue(value, FieldType::Integer);
+    if (!code) RefuseType(field);
+    const auto subtype = static_cast<int32_t>(code->Integer());
     if (!m_given[field] || m_info->FindSubtype(subtype)) return subtype;
     Fail(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", subtype, m_fields[field].name));
   }
@@ -173,11 +174,11 @@ class RowMapper::Mapping {
 
   void CheckValue(int field, const Variant& value, int32_t subtype) {
     const Field& column = m_fields[field];
-    Cell cell;
-    if (Failed(VariantToCell(value, column.type, &m_memory, &cell))) RefuseType(field);
-    if (cell.IsNull()) return CheckNull(field);
+    const std::optional<Cell> cell = VariantToCell(value, column.type, &m_memory);
+    if (!cell) RefuseType(field);
+    if (cell->IsNull()) return CheckNull(field);
     const size_t limit = column.length;
-    if (column.type == FieldType::String && limit > 0 && cell.size > limit && CountChars(cell.View()) > limit) {
+    if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit) {
       Fail(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
     }
     const DomainPtr domain = m_info->DomainOf(field, subtype);
@@ -197,9 +198,9 @@ class RowMapper::Mapping {
 
   void WriteValue(int field, const Variant& given, IRow* row, int position) const {
     if (!m_columns[field].dates || given.IsNothing()) return ThrowIfFailed(row->PutValue(position, given));
-    Variant value;
-    if (Failed(FitValue(given, FieldType::Date, &value))) RefuseType(field);
-    Date date = value.DateValue();
+    const std::optional<Variant> value = FitValue(given, FieldType::Date);
+    if (!value) RefuseType(field);
+    Date date = value->DateValue();
     ThrowIfFailed(m_columns[field].dates->Transform(&date));
     ThrowIfFailed(row->PutValue(position, Variant::FromDate(date)));
   }

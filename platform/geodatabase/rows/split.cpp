@@ -21,15 +21,16 @@ double SizeOf(const Shape& shape) { return shape.type == GeometryType::Polygon ?
 std::vector<Piece> CutIntoPieces(IRow* row, const Shape& cutter) {
   const std::optional<Shape> shape = row->GetShape();
   if (!shape) Fail(E_NO_CUT, "The row has no shape to split.");
-  std::vector<Shape> left, right;
   Shape rest;
-  ThrowIfFailed(Cut(*shape, cutter, &left, &right, &rest));
+  auto cut = Cut(*shape, cutter, &rest);
+  if (!cut) Fail(E_NO_CUT, "The cutter does not divide the geometry.");
 
-  left.insert(left.end(), right.begin(), right.end());
   std::vector<Piece> pieces;
-  for (Shape& piece : left) {
-    const double size = SizeOf(piece);
-    pieces.push_back({std::move(piece), size});
+  for (std::vector<Shape>* side : {&cut->left, &cut->right}) {
+    for (Shape& piece : *side) {
+      const double size = SizeOf(piece);
+      pieces.push_back({std::move(piece), size});
+    }
   }
   std::stable_sort(pieces.begin(), pieces.end(), [](const Piece& a, const Piece& b) { return a.share > b.share; });
   pieces.front().shape.AddPart(rest);

@@ -11,12 +11,10 @@ namespace {
 
 // Dates become their stored texts.
 Cell StoredCell(const Variant& value, FieldType type, String* memory) {
-  Cell cell;
-  if (Failed(VariantToCell(value, type, memory, &cell))) {
-    Fail(E_FIELD_VALUE, Format("The value '%s' does not fit the type of its field.", value.AsText()));
-  }
-  if (cell.kind != Cell::Date) return cell;
-  *memory = StoredDateText(cell.i).View();
+  const std::optional<Cell> cell = VariantToCell(value, type, memory);
+  if (!cell) Fail(E_FIELD_VALUE, Format("The value '%s' does not fit the type of its field.", value.AsText()));
+  if (cell->kind != Cell::Date) return *cell;
+  *memory = StoredDateText(cell->i).View();
   return Cell::OfText(*memory);
 }
 
@@ -100,9 +98,7 @@ void BindValue(SqliteStatement& statement, int parameter, const Variant& value, 
 
 Variant ValueAt(const SqliteStatement& statement, int column, FieldType type) {
   const Cell cell = ReadCell(sqlite3_column_value(statement.Handle(), column), type);
-  Variant value;
-  if (cell.IsNull() || Failed(CellToVariant(cell, type, &value))) return {};
-  return value;
+  return cell.IsNull() ? Variant() : TryCellToVariant(cell, type).value_or(Variant());
 }
 
 String StoredLiteral(const Variant& value, FieldType type) {

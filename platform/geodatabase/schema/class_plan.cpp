@@ -181,7 +181,9 @@ class Planner {
   }
 
   void Fit(const Field& field, Variant* value) const {
-    if (value->IsNothing() || Succeeded(FitValue(*value, field.type, value))) return;
+    if (value->IsNothing()) return;
+    std::optional<Variant> fitted = FitValue(*value, field.type);
+    if (fitted) return std::swap(*value, *fitted);
     Invalid("'%s' cannot hold the value '%s'.", field.name, value->AsText());
   }
 
@@ -262,9 +264,7 @@ class Planner {
     for (const AttributeRule& rule : m_plan.rules) {
       if (rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
       const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-      ExpressionPtr expression;
-      ThrowIfFailed(ParseRule(rule.expression, kind, m_fields, &expression));
-      if (!expression) Invalid("the rule '%s' has no expression.", rule.name);
+      if (!ParseRule(rule.expression, kind, m_fields)) Invalid("the rule '%s' has no expression.", rule.name);
     }
   }
 

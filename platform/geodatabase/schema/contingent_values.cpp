@@ -50,7 +50,11 @@ void ReadEntry(IJSONObject* json, FieldType type, Entry* entry) {
   if (found == std::end(kKindNames)) Fail(E_DATABASE, "The catalogue holds a damaged contingent value.");
   entry->kind = static_cast<Entry::Kind>(found - kKindNames);
   const auto read = [&](std::string_view key, Variant* value) {
-    if (json->GetVariant(key, value) == S_OK) ThrowIfFailed(FitValue(*value, type, value));
+    Variant stored;
+    if (json->GetVariant(key, &stored) != S_OK) return;
+    std::optional<Variant> fitted = FitValue(stored, type);
+    if (!fitted) Fail(E_FIELD_VALUE);
+    *value = *std::move(fitted);
   };
   read(entry->kind == Entry::Kind::Range ? "min" : "code", &entry->value);
   read("max", &entry->high);
@@ -77,9 +81,8 @@ void ReadValues(FileReader& file, const Fields& fields, FieldGroup* group) {
 // Above 0 also for what cannot be compared.
 int Compare(const Variant& a, const Variant& b, FieldType type) {
   String memoryA, memoryB;
-  Cell cellA, cellB;
-  if (Failed(VariantToCell(a, type, &memoryA, &cellA)) || Failed(VariantToCell(b, type, &memoryB, &cellB))) return 1;
-  return CompareCells(cellA, cellB);
+  const std::optional<Cell> cellA = VariantToCell(a, type, &memoryA), cellB = VariantToCell(b, type, &memoryB);
+  return cellA && cellB ? CompareCells(*cellA, *cellB) : 1;
 }
 
 bool Matches(const Entry& entry, const Variant& value, FieldType type) {
@@ -142,11 +145,11 @@ Variant AnswerAsJSON(std::span<const LayerGroups> layers) {
 
 void EncodeValue(const Variant& value, FieldType type, Message::Value* message) {
   String memory;
-  Cell cell;
-  if (Failed(VariantToCell(value, type, &memory, &cell))) Fail(E_UNEXPECTED);
-  if (cell.kind == Cell::Int || cell.kind == Cell::Date) message->set_integer(cell.i);
-  if (cell.kind == Cell::Real) message->set_number(cell.r);
-  if (cell.kind == Cell::Text) message->set_text(String(cell.View()));
+  const std::optional<Cell> cell = VariantToCell(value, type, &memory);
+  if (!cell) Fail(E_UNEXPECTED);
+  if (cell->kind == Cell::Int || cell->kind == Cell::Date) message->set_integer(cell->i);
+  if (cell->kind == Cell::Real) message->set_number(cell->r);
+  if (cell->kind == Cell::Text) message->set_text(String(cell->View()));
 }
 
 void EncodeGroup(const TableInfo& info, const FieldGroup& group, Message::FieldGroup* message) {

@@ -81,7 +81,7 @@ void ReadDefinition(IJSONObject* definition, DatasetEntry* entry) {
   if (!definition) return;
   Variant reference;
   ThrowIfFailed(definition->GetVariant(c_spatialReference, &reference));
-  ThrowIfFailed(ReadReference(reference, entry->reference.Out()));
+  entry->reference = ReadReference(reference);
   if (entry->type != DatasetType::FeatureDataset) ThrowIfFailed(definition->ToText(&entry->definition));
 }
 

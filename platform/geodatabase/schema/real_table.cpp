@@ -27,7 +27,7 @@ Variant DefaultOfColumn(std::string_view sql, FieldType type) {
   } else if (const auto number = ParseNumber(sql)) {
     value = *number;
   }
-  return !value.IsNothing() && Succeeded(FitValue(value, type, &value)) ? value : Variant();
+  return value.IsNothing() ? Variant() : FitValue(value, type).value_or(Variant());
 }
 
 void MakeObjectId(TableInfo* info, int position) {
@@ -158,8 +158,7 @@ Variant EndOfRange(const SqliteStatement& row, int column, FieldType type, int i
   double end = row.Number(column);
   if (!row.IsNull(column + 1) && row.Integer(column + 1) == 0) end = std::nextafter(end, inwards * HUGE_VAL);
   if (CellKindOf(type) == Cell::Int) end = inwards > 0 ? std::ceil(end) : std::floor(end);
-  Variant value;
-  return Succeeded(FitValue(end, type, &value)) ? value : Variant();
+  return FitValue(end, type).value_or(Variant());
 }
 
 // Null for a constraint that is no domain: a pattern, or one without rows.
@@ -173,14 +172,14 @@ DomainPtr ReadConstraint(FileReader& file, std::string_view name, FieldType type
                                         "ORDER BY rowid",
                                         name);
        row->Next();) {
-    Variant code;
     if (row->Text(0) == "range" && isNumber) {
       domain->type = DomainType::Range;
       domain->description = row->Text(2);
       domain->low = EndOfRange(*row, 3, type, 1);
       domain->high = EndOfRange(*row, 5, type, -1);
-    } else if (row->Text(0) == "enum" && !row->IsNull(1) && Succeeded(FitValue(row->Text(1), type, &code))) {
-      domain->codes.push_back({code, String(row->Text(row->IsNull(2) ? 1 : 2))});
+    } else if (row->Text(0) == "enum" && !row->IsNull(1)) {
+      const std::optional<Variant> code = FitValue(row->Text(1), type);
+      if (code) domain->codes.push_back({*code, String(row->Text(row->IsNull(2) ? 1 : 2))});
     }
   }
   return domain->type == DomainType::Range || !domain->codes.empty() ? domain : nullptr;

@@ -34,15 +34,24 @@ ComPtr<ISpatialReference> ReadSrs(SqliteConnection& connection, int32_t srsId) {
       srsId);
   if (!row.Next() || srsId == 0 || srsId == kUndefinedSrs) return UnknownReference();
   ComPtr<ISpatialReference> reference;
+  String reason;
+  const auto finds = [&](const auto& find) {
+    try {
+      reference = find();
+      return true;
+    } catch (const HResultError& failure) {
+      reason = failure.text;
+      return false;
+    }
+  };
   const auto code = static_cast<int32_t>(row.Integer(1));
-  if (EqualNoCase(row.Text(0), "EPSG") && FindReference(code, 0, reference.Out()) == S_OK) return reference;
+  if (EqualNoCase(row.Text(0), "EPSG") && finds([&] { return FindReference(code); })) return reference;
   const String wkt2 = ReadWkt2(connection, srsId), definition(row.Text(2));
-  const bool isDefined =
-      ParseReference(wkt2, reference.Out()) == S_OK || ParseReference(definition, reference.Out()) == S_OK;
-  const std::optional<ErrorInfo> reason = TakeErrorInfo();
-  if (isDefined) return reference;
+  if (finds([&] { return ParseReference(wkt2); }) || finds([&] { return ParseReference(definition); })) {
+    return reference;
+  }
   if (definition.empty() || EqualNoCase(definition, "undefined")) return UnknownReference();
-  return UnreadableReference(String(row.Text(3)), reason ? reason->description : String());
+  return UnreadableReference(String(row.Text(3)), reason);
 }
 
 // Whether all of its numbers could be longitudes and latitudes.
@@ -62,10 +71,7 @@ void CompleteReference(SqliteConnection& connection, DatasetEntry* entry) {
   if (!isUnknown || entry->reference->Tolerance() != UnknownReference()->Tolerance()) return;
   // The usual tolerance of a thousandth would be a hundred metres wide.
   if (!LiesOnGlobe(connection, entry->tableName)) return;
-  ComPtr<ISpatialReference> globe, fine;
-  ThrowIfFailed(FindReference(kWgs84, 0, globe.Out()));
-  ThrowIfFailed(WithTolerances(entry->reference, globe->Tolerance(), fine.Out()));
-  entry->reference = fine;
+  entry->reference = WithTolerances(entry->reference, FindReference(kWgs84)->Tolerance());
 }
 
 int32_t WriteSrs(SqliteConnection& connection, ISpatialReference* reference) {
@@ -100,11 +106,12 @@ String ReferenceText(ISpatialReference* reference) {
 }
 
 ComPtr<ISpatialReference> ReferenceOfText(std::string_view text) {
-  ComPtr<IJSONObject> json;
-  ComPtr<ISpatialReference> reference;
   if (text.empty()) return nullptr;
-  if (Failed(ParseJSON(text, json.Out())) || Failed(ReadReference(json, reference.Out()))) ClearErrorInfo();
-  return reference;
+  try {
+    return ReadReference(Variant(text));
+  } catch (const HResultError&) {
+    return nullptr;
+  }
 }
 
 }  // namespace kelvo::schema

@@ -124,7 +124,7 @@ class ShapefileWriter::Files {
   }
 
   void WriteShape(std::string_view stored) {
-    ThrowIfFailed(ReadPlainShape(stored, m_projector.get(), &m_shape));
+    ReadPlainShape(stored, m_projector.get(), &m_shape);
     if (!m_shape.IsEmpty() && !Fits(m_shape, m_shapeField.geometryType)) {
       Fail(E_FAIL, Format("A shapefile holds shapes of one kind only: %s among %s.", TypeText(m_shape.type),
                           TypeText(m_shapeField.geometryType)));

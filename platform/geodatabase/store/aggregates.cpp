@@ -75,18 +75,18 @@ struct Percentile {
 struct Extent {
   HRESULT Add(sqlite3_value** arguments) {
     if (sqlite3_value_type(arguments[0]) != SQLITE_BLOB) return S_OK;
-    Envelope box;
-    if (Failed(StoredEnvelope(BytesOf(arguments[0]), &box))) {
+    const std::optional<Envelope> box = TryStoredEnvelope(BytesOf(arguments[0]));
+    if (!box) {
       return RefuseStoredShape(BytesOf(arguments[2]), sqlite3_value_int64(arguments[1]));
     }
-    all.Union(box);
+    all.Union(*box);
     return S_OK;
   }
 
   HRESULT Answer(sqlite3_context* context) {
     if (all.IsEmpty()) return S_OK;
     String bytes;
-    RETURN_IF_FAILED(WriteStored(PolygonShape(all), 0, &bytes));
+    RETURN_IF_FAILED(Guarded([&] { WriteStored(PolygonShape(all), 0, &bytes); }));
     sqlite3_result_blob64(context, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
     return S_OK;
   }

@@ -42,7 +42,9 @@ class PlaceTest final : public ShapeTest {
   const Envelope& Bounds() const { return m_test.Bounds(); }
 
  private:
-  HRESULT Matches(std::string_view stored, bool* matches) override { return m_test.Matches(stored, matches); }
+  HRESULT Matches(std::string_view stored, bool* matches) override {
+    return Guarded([&] { *matches = m_test.Matches(stored); });
+  }
 
   SpatialTest m_test;
 };
@@ -53,7 +55,7 @@ class TypeTest final : public ShapeTest {
 
  private:
   HRESULT Matches(std::string_view stored, bool* matches) override {
-    RETURN_IF_FAILED(ReadStored(stored, nullptr, &m_shape));
+    if (!TryReadStored(stored, nullptr, &m_shape)) return E_INVALID_GEOMETRY;
     *matches = m_shape.type == m_type;
     return S_OK;
   }

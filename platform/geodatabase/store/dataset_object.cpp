@@ -102,7 +102,7 @@ HRESULT DatasetPlace::GetExtent(Envelope* extent) noexcept {
       if (!belongs || !member->table || member->table->shape < 0) continue;
       Envelope box;
       RETURN_IF_FAILED(GetClassExtent(*m_workspace, *member, &box));
-      if (all.reference && !box.IsEmpty()) RETURN_IF_FAILED(box.Project(all.reference));
+      if (all.reference && !box.IsEmpty()) box.Project(all.reference);
       all.Union(box);
     }
     if (!all.reference) return S_FALSE;

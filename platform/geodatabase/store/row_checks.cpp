@@ -128,15 +128,19 @@ HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* befor
 
 RuleEnvironment::RuleEnvironment(Workspace& workspace) : m_workspace(workspace) {
   user = CurrentCaller().user;
-  readClass = [this](std::span<const Cell> arguments, Cell* result) { return ReadClass(arguments, result); };
+  readClass = [this](std::span<const Cell> arguments) {
+    Cell result;
+    ThrowIfFailed(ReadClass(arguments, &result));
+    return result;
+  };
   ThrowIfFailed(workspace.GetStore().History().GetMoment(&m_utc));
 }
 
 HRESULT RuleEnvironment::Evaluate(const WritePlan::Rule& rule, const Cell* row, Cell* result) {
   now = m_utc;
-  ExpressionPtr expression;
-  RETURN_IF_FAILED(RuleZoneScope::InZone(rule.expression, rule.utcFields, rule.target, &expression));
-  return expression->Evaluate(row, *this, result);
+  return GuardedOut(result, [&] {
+    return RuleZoneScope::InZone(rule.expression, rule.utcFields, rule.target)->Evaluate(row, *this);
+  });
 }
 
 // CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).
@@ -188,7 +192,7 @@ HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes) {
     return RefuseRow(E_INVALID_GEOMETRY, Format("%s takes no shape of this type.", entry.name));
   }
   const bool wasEmpty = shape.IsEmpty();
-  RETURN_IF_FAILED(Project(&shape, entry.reference));
+  RETURN_IF_FAILED(Guarded([&] { Project(&shape, entry.reference); }));
   if (shape.IsEmpty() && !wasEmpty) {
     return RefuseRow(E_INVALID_GEOMETRY, Format("The shape has no place in the spatial reference of %s.", entry.name));
   }
@@ -204,7 +208,7 @@ HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes) {
     return RefuseRow(E_INVALID_GEOMETRY, Format("%s takes only shapes of one part.", entry.name));
   }
   const bool several = takesSeveral || shape.type == GeometryType::Multipoint;
-  return WriteStored(shape, entry.srsId, bytes, several ? StoredForm::multi : StoredForm::single);
+  return Guarded([&] { WriteStored(shape, entry.srsId, bytes, several ? StoredForm::multi : StoredForm::single); });
 }
 
 }  // namespace kelvo

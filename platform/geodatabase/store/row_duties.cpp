@@ -45,7 +45,8 @@ HRESULT MeasureShape(Table& table, const WritePlan& plan, RowEdit* row) {
   Shape shape;
   if (!stored.IsNull()) {
     RETURN_IF_FAILED(RegisterExtension(table, plan, stored.View()));
-    if (info.length >= 0 || info.area >= 0) RETURN_IF_FAILED(ReadStored(stored.View(), nullptr, &shape));
+    if (info.length >= 0 || info.area >= 0)
+      RETURN_IF_FAILED(Guarded([&] { ReadStored(stored.View(), nullptr, &shape); }));
   }
   if (info.length >= 0) row->Fill(info.length, stored.IsNull() ? Cell() : Cell::OfReal(Length(shape)));
   if (info.area >= 0) row->Fill(info.area, stored.IsNull() ? Cell() : Cell::OfReal(Area(shape)));

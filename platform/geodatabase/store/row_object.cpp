@@ -127,9 +127,9 @@ HRESULT Row::GetShape(Shape* shape) noexcept {
   if (!shape) return E_POINTER;
   if (m_layout->shape < 0 || m_values[m_layout->shape].IsNull()) return S_FALSE;
   return Guarded([&] {
-    const HRESULT read = ReadStored(m_values[m_layout->shape].View(), m_layout->entry->reference, shape);
-    if (read == E_INVALID_GEOMETRY) return RefuseStoredShape(Info().name, m_id);
-    return Succeeded(read) && m_projector ? m_projector->Apply(shape) : read;
+    const bool isSound = TryReadStored(m_values[m_layout->shape].View(), m_layout->entry->reference, shape);
+    if (!isSound) return RefuseStoredShape(Info().name, m_id);
+    return !m_projector || m_projector->Apply(shape) ? S_OK : S_FALSE;
   });
 }
 

@@ -143,7 +143,7 @@ HRESULT Store::Connect() {
       m_connection.Open(name, mode, m_options.alone ? kWaitToBeAloneMilliseconds : LockWaitMilliseconds()));
   if (m_options.alone) RETURN_IF_FAILED(m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE"));
   if (m_options.untrusted) RETURN_IF_FAILED(Confine(m_connection, file, &m_stepsLeft));
-  RETURN_IF_FAILED(RegisterSqlFunctions(m_connection.Handle()));
+  RETURN_IF_FAILED(Guarded([&] { RegisterSqlFunctions(m_connection.Handle()); }));
   RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
   // SQLite checks a damaged file less well when it is mapped into memory.
   if (m_options.untrusted) return S_OK;

@@ -160,15 +160,15 @@ class Transcoder {
   // Whoever uses the template would be refused for the value.
   static bool Fits(const Variant& value, const TableInfo& info, int position, int32_t subtype) {
     const Field& field = info.fields[position];
-    Variant fitted;
     if (value.IsNothing()) return true;
-    if (Failed(FitValue(value, field.type, &fitted))) return false;
+    const std::optional<Variant> fitted = FitValue(value, field.type);
+    if (!fitted) return false;
     if (field.type == FieldType::String && field.length > 0 &&
-        std::cmp_greater(CountChars(fitted.Text()), field.length))
+        std::cmp_greater(CountChars(fitted->Text()), field.length))
       return false;
     if (position == info.subtypeField && !info.subtypes.empty() && !info.FindSubtype(subtype)) return false;
     const DomainPtr domain = info.DomainOf(position, subtype);
-    return !domain || Allows(*domain, fitted);
+    return !domain || Allows(*domain, *fitted);
   }
 
   JsonPtr Attributes(IJSONObject* given, const Guid& dataset) const {
@@ -202,7 +202,7 @@ class Transcoder {
   // A stored shape names its reference, since a template of a plain table has no other.
   JsonPtr Geometry(IJSONObject* given) const {
     Shape shape;
-    if (Failed(ReadShape(given, GeometryType::Any, &shape))) Reject(c_geometry);
+    if (Failed(GuardedOut(&shape, [&] { return ReadShape(given, GeometryType::Any); }))) Reject(c_geometry);
     shape.reference = IsUsable(shape.reference) ? WithTransformationsOf(m_context.reference, shape.reference)
                                                 : ComPtr<ISpatialReference>(m_context.reference);
     ComPtr<ISpatialReference> to = m_context.reference;
@@ -210,7 +210,7 @@ class Transcoder {
       ThrowIfFailed(table->GetSpatialReference(to.Out()));
     }
     // One without a place in the client's reference goes out empty, as in a query; it must not fail the whole listing.
-    const HRESULT projected = to ? Project(&shape, to) : S_OK;
+    const HRESULT projected = Guarded([&] { return !to || Project(&shape, to) ? S_OK : S_FALSE; });
     if (m_target == Target::Table ? projected != S_OK : Failed(projected)) Reject(c_geometry);
     String text;
     AppendShape(shape, m_target == Target::Table, &text);

@@ -145,9 +145,9 @@ Shape ErrorTables::Fit(Shape shape) const {
   if (shape.IsEmpty()) return {};
   if (shape.type == GeometryType::Envelope) shape = PolygonShape(shape.Bounds());
   if (shape.type == GeometryType::Multipoint) shape = PointShape(shape.VertexAt(0), shape.reference);
-  if (shape.type == GeometryType::MultiPatch) ThrowIfFailed(Footprint(Shape(shape), &shape));
+  if (shape.type == GeometryType::MultiPatch) shape = Footprint(shape);
   shape.SetDimensions(false, false);
-  ThrowIfFailed(Project(&shape, m_reference));
+  Project(&shape, m_reference);
   return shape.IsEmpty() || ErrorTypeOf(shape.type) == ErrorType::Object ? Shape() : shape;
 }
 
@@ -161,10 +161,7 @@ void ErrorTables::Describe(const TableInfo& info, const PublishedClass& publishe
   Shape shape;
   const bool hasShape = info.shape >= 0 && published.showsShape && !row[info.shape].IsNull();
   // A malformed shape has no place, and must not hide what else is wrong with its row.
-  if (hasShape && Failed(ReadStored(row[info.shape].View(), reference, &shape))) {
-    ClearErrorInfo();
-    shape = {};
-  }
+  if (hasShape && !TryReadStored(row[info.shape].View(), reference, &shape)) shape = {};
   finding->shape = Fit(std::move(shape));
 }
 

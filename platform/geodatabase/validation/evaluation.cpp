@@ -59,7 +59,7 @@ IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* t
 QueryFilter VisitedRows(Workspace& workspace, const ErrorTables& errors, const Evaluation& what,
                         const PublishedClass& published, ITable* table) {
   QueryFilter filter{.where = published.where};
-  ThrowIfFailed(RuleZoneScope::GetDates(UtcFields(table->Info()->tracking), &filter.dates));
+  filter.dates = RuleZoneScope::Dates(UtcFields(table->Info()->tracking));
   if (table->Info()->shape >= 0) filter.geometry = what.area;
   if (!what.selections.empty()) filter.ids.emplace();
   for (const Selection& selection : what.selections) {
@@ -93,9 +93,7 @@ Condition SuspectRows(std::span<const WritePlan::Rule> rules) {
     if (!rule.expression->UsedClasses().empty() || rule.readsClock) return {};
     broken.push_back(Format("NOT (%s)", rule.expression->Text()));
   }
-  String condition;
-  ThrowIfFailed(BindUser(Join(broken, " OR "), CurrentCaller().user, &condition));
-  return condition;
+  return BindUser(Join(broken, " OR "), CurrentCaller().user);
 }
 
 class Run {

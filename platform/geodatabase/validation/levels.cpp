@@ -14,8 +14,7 @@ namespace {
 void AddLevels(const FloorLayer& layer, QueryFilter filter, std::set<String>* levels) {
   const FieldType type = layer.table->Info()->fields[layer.floorField].type;
   ForEachRow(layer.table, std::move(filter), [&](const Cell* row) {
-    Variant level;
-    ThrowIfFailed(CellToVariant(row[layer.floorField], type, &level));
+    const Variant level = CellToVariant(row[layer.floorField], type);
     if (!level.IsNothing()) levels->insert(level.AsText());
   });
 }

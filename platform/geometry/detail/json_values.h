@@ -10,20 +10,19 @@ namespace kelvo::geo {
 inline bool IsGiven(IJSONObject* object, std::string_view key) { return object->Kind(key) > JSONKind::null; }
 
 // A text that begins like an object or an array becomes one, a blank text nothing; all else stays as it is.
-inline HRESULT ParseIfDocument(const Variant& json, Variant* value) {
+inline Variant ParseIfDocument(const Variant& json) {
   const std::string_view text = Trim(json.Text());
   if (text.starts_with('{')) {
     const auto object = MakeJSONObject();
-    *value = object;
-    return object->Parse(text);
+    ThrowIfFailed(object->Parse(text));
+    return object;
   }
   if (text.starts_with('[')) {
     const auto array = MakeJSONArray();
-    *value = array;
-    return array->Parse(text);
+    ThrowIfFailed(array->Parse(text));
+    return array;
   }
-  *value = json.IsText() && text.empty() ? Variant() : json;
-  return S_OK;
+  return json.IsText() && text.empty() ? Variant() : json;
 }
 
 // A whole number from 0 on, or its text.

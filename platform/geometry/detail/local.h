@@ -5,6 +5,6 @@
 namespace kelvo::geo {
 
 // Projects to an equal-area reference in metres around the shape, whose own reference must be usable.
-HRESULT ToLocal(Shape* shape);
+void ToLocal(Shape* shape);
 
 }  // namespace kelvo::geo

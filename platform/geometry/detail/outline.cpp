@@ -34,10 +34,12 @@ bool IsKnownNotToRepeat(std::string_view definition) {
 
 WorldSpan MeasureCylinder(ISpatialReference* reference) {
   if (IsKnownNotToRepeat(SystemOf(reference)->definition)) return {};
-  ComPtr<ISpatialReference> globe;
   std::shared_ptr<const Projector> projector;
-  ThrowIfFailed(FindReference(kWgs84, 0, globe.Out()));
-  if (Failed(Projector::Create(globe, reference, &projector))) return {};
+  try {
+    projector = Projector::Create(FindReference(kWgs84), reference);
+  } catch (const HResultError&) {
+    return {};
+  }
   const auto easting = [move = MoverOf(*projector)](double longitude, double latitude) {
     Vertex place{longitude, latitude};
     return move(&place) ? place.x : kNoOrdinate;
@@ -178,7 +180,7 @@ Mover MoverOf(const Projector& projector) {
   return [&projector, point = PointShape({})](Vertex* place) mutable {
     point.Clear();
     point.AddVertex(*place);
-    if (projector.Apply(&point) != S_OK) return false;
+    if (!projector.Apply(&point)) return false;
     *place = point.VertexAt(0);
     return true;
   };
@@ -224,7 +226,7 @@ void WrapAroundWorld(Shape* shape) {
     return;
   }
   if (isBox) *shape = PolygonShape(box);
-  ThrowIfFailed(Simplify(shape));
+  Simplify(shape);
   const auto turnOf = [&](double x) {
     return std::clamp(std::floor((x - world.west) / world.Width()), -kMostTurns, kMostTurns);
   };
@@ -232,10 +234,10 @@ void WrapAroundWorld(Shape* shape) {
   for (double turn = turnOf(box.xMin); turn <= turnOf(box.xMax); ++turn) {
     const double shift = turn * world.Width();
     const Shape map = PolygonShape({world.west + shift, box.yMin - 1, world.east + shift, box.yMax + 1});
-    ThrowIfFailed(Intersect(*shape, map, isLine ? kLineDimension : kAreaDimension, &pieces.emplace_back()));
+    pieces.push_back(Intersect(*shape, map, isLine ? kLineDimension : kAreaDimension));
     pieces.back().Move(-shift, 0);
   }
-  ThrowIfFailed(Union(pieces, shape));
+  *shape = Union(pieces);
   PutOnEnds(shape);
 }
 

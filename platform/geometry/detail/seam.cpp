@@ -100,12 +100,12 @@ void WrapRings(Shape* polygon) {
     Shape ring = polygon->PartAt(part);
     WrapAroundWorld(&ring);
     if (polygon->parts[part].kind == PartKind::hole && !islands.empty()) {
-      ThrowIfFailed(Difference(Shape(islands.back()), ring, &islands.back()));
+      islands.back() = Difference(islands.back(), ring);
     } else {
       islands.push_back(std::move(ring));
     }
   }
-  ThrowIfFailed(Union(islands, polygon));
+  *polygon = Union(islands);
   PutOnEnds(polygon);
 }
 
@@ -240,8 +240,8 @@ void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved) {
       polygons.push_back(moved->PolygonOf(ring));
     }
     // One that meets itself, as the land round a pole does, is mended.
-    if (polygons.size() == 1) ThrowIfFailed(Simplify(moved));
-    if (polygons.size() > 1) ThrowIfFailed(Union(polygons, moved));
+    if (polygons.size() == 1) Simplify(moved);
+    if (polygons.size() > 1) *moved = Union(polygons);
   }
   if (!moved->HasArcs()) DropCrossings(seam, reach, moved);
 }

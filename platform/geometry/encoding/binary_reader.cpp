@@ -6,7 +6,7 @@
 namespace kelvo {
 namespace {
 
-constexpr std::string_view kMalformed = "The encoded geometry is malformed.";
+[[noreturn]] void RefuseMalformed() { Fail(E_INVALIDARG, "The encoded geometry is malformed."); }
 
 // What PBF and the compact buffer share. Counts are only noted: memory grows with the numbers that really come.
 class ShapeBuilder {
@@ -98,28 +98,30 @@ bool ReadCompact(std::string_view bytes, Shape* shape) {
 
 }  // namespace
 
-HRESULT DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
-                  Shape* shape) {
-  if (!shape) return E_POINTER;
-  ShapeBuilder builder(*shape, hasZ, hasM);
-  if (!ReadMessage(message, grid, builder)) return geo::RefuseShape(kMalformed, shape);
-  if (shape->parts.empty() && !shape->IsEmpty() && !geo::HasSegments(shape->type)) {
-    shape->parts.push_back({static_cast<uint32_t>(shape->VertexCount()), PartKind::path});
+Shape DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
+                ISpatialReference* reference) {
+  Shape shape{.reference = reference};
+  ShapeBuilder builder(shape, hasZ, hasM);
+  if (!ReadMessage(message, grid, builder)) RefuseMalformed();
+  if (shape.parts.empty() && !shape.IsEmpty() && !geo::HasSegments(shape.type)) {
+    shape.parts.push_back({static_cast<uint32_t>(shape.VertexCount()), PartKind::path});
   }
   std::vector<geo::Curve> curves;
   for (const auto& curve : message.curves()) {
     const bool isBezier = curve.bezier_size() == 4 && curve.ellipse_size() == 0;
-    if (!isBezier && (curve.bezier_size() != 0 || curve.ellipse_size() != 6))
-      return geo::RefuseShape(kMalformed, shape);
+    if (!isBezier && (curve.bezier_size() != 0 || curve.ellipse_size() != 6)) RefuseMalformed();
     const auto& numbers = isBezier ? curve.bezier() : curve.ellipse();
     curves.push_back({curve.after(), {numbers.begin(), numbers.end()}});
   }
-  return geo::FinishRequestShape(std::move(curves), shape);
+  geo::FinishRequestShape(std::move(curves), &shape);
+  return shape;
 }
 
-HRESULT DecodeCompact(std::string_view bytes, Shape* shape) {
-  if (!shape) return E_POINTER;
-  return ReadCompact(bytes, shape) ? geo::FinishRequestShape({}, shape) : geo::RefuseShape(kMalformed, shape);
+Shape DecodeCompact(std::string_view bytes, ISpatialReference* reference) {
+  Shape shape{.reference = reference};
+  if (!ReadCompact(bytes, &shape)) RefuseMalformed();
+  geo::FinishRequestShape({}, &shape);
+  return shape;
 }
 
 }  // namespace kelvo

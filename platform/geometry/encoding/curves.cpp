@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "com/error_info.h"
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/structure.h"
 
@@ -100,19 +99,13 @@ bool ReplaceCurves(const std::vector<Curve>& curves, Shape* shape) {
 
 }  // namespace
 
-HRESULT RefuseShape(std::string_view text, Shape* shape) {
-  shape->Clear();
-  return Refuse(E_INVALIDARG, text);
-}
-
-HRESULT FinishRequestShape(std::vector<Curve> curves, Shape* shape) {
+void FinishRequestShape(std::vector<Curve> curves, Shape* shape) {
   if (!curves.empty()) {
-    if (const char* flaw = FindLayoutFlaw(*shape)) return RefuseShape(flaw, shape);
+    if (const char* flaw = FindLayoutFlaw(*shape)) Fail(E_INVALIDARG, flaw);
     std::sort(curves.begin(), curves.end(), [](const Curve& a, const Curve& b) { return a.after < b.after; });
-    if (!ReplaceCurves(curves, shape)) return RefuseShape("A curve of the geometry does not fit its place.", shape);
+    if (!ReplaceCurves(curves, shape)) Fail(E_INVALIDARG, "A curve of the geometry does not fit its place.");
   }
-  const char* flaw = FindFlaw(*shape);
-  return flaw ? RefuseShape(flaw, shape) : S_OK;
+  if (const char* flaw = FindFlaw(*shape)) Fail(E_INVALIDARG, flaw);
 }
 
 }  // namespace kelvo::geo

@@ -15,11 +15,8 @@ struct Curve {
   std::vector<double> numbers;
 };
 
-// The last step of every reader of requests: checks the shape and makes circular arcs of its curves. E_INVALIDARG and
-// an empty shape for anything wrong.
-HRESULT FinishRequestShape(std::vector<Curve> curves, Shape* shape);
-
-// E_INVALIDARG with that text; empties the shape.
-HRESULT RefuseShape(std::string_view text, Shape* shape);
+// The last step of every reader of requests: checks the shape and makes circular arcs of its curves. E_INVALIDARG for
+// anything wrong.
+void FinishRequestShape(std::vector<Curve> curves, Shape* shape);
 
 }  // namespace kelvo::geo

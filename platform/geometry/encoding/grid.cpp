@@ -1,4 +1,3 @@
-#include "com/error_info.h"
 #include "geometry/detail/json_values.h"
 #include "geometry/encoding/cells.h"
 #include "geometry/geometry.pb.h"
@@ -11,14 +10,16 @@ namespace {
 constexpr double kCellsOfView = 4096;
 
 // Empty when there is none.
-HRESULT ReadExtent(IJSONObject* parameters, ISpatialReference* reference, Envelope* extent) {
-  if (!geo::IsGiven(parameters, c_extent)) return S_OK;
+Envelope ReadExtent(IJSONObject* parameters, ISpatialReference* reference) {
+  Envelope extent;
+  if (!geo::IsGiven(parameters, c_extent)) return extent;
   if (const auto json = Member<ComPtr<IJSONObject>>(parameters, c_extent)) {
-    RETURN_IF_FAILED(ReadEnvelope(*json, extent));
-    RETURN_IF_FAILED(extent->Project(reference));
+    extent = ReadEnvelope(*json);
+    extent.Project(reference);
   }
-  const bool hasSize = extent->Width() > 0 || extent->Height() > 0;
-  return hasSize ? S_OK : Refuse(E_INVALIDARG, "The extent of the quantization has neither width nor height.");
+  const bool hasSize = extent.Width() > 0 || extent.Height() > 0;
+  if (!hasSize) Fail(E_INVALIDARG, "The extent of the quantization has neither width nor height.");
+  return extent;
 }
 
 void AppendPair(const double* values, String* out) {
@@ -41,17 +42,15 @@ Grid geo::DecimalGrid(const int8_t (&decimals)[3]) {
   return {{xy, xy, std::pow(10.0, -decimals[1]), std::pow(10.0, -decimals[2])}};
 }
 
-HRESULT ReadGrid(IJSONObject* parameters, ISpatialReference* reference, Grid* grid) {
-  if (!parameters || !grid) return E_POINTER;
-  Envelope extent;
-  RETURN_IF_FAILED(ReadExtent(parameters, reference, &extent));
+Grid ReadGrid(IJSONObject* parameters, ISpatialReference* reference) {
+  const Envelope extent = ReadExtent(parameters, reference);
   Grid read = GridOf(reference);
   read.view = !EqualNoCase(Member<String>(parameters, "mode").value_or(""), "edit");
   if (read.view) {
     read.scale[0] = geo::IsGiven(parameters, "tolerance") ? Member<double>(parameters, "tolerance").value_or(0)
                                                           : std::max(extent.Width(), extent.Height()) / kCellsOfView;
     if (!std::isnormal(read.scale[0]) || read.scale[0] < 0) {
-      return Refuse(E_INVALIDARG, "The quantization needs a tolerance above 0, or an extent.");
+      Fail(E_INVALIDARG, "The quantization needs a tolerance above 0, or an extent.");
     }
   }
   const bool fromBelow = EqualNoCase(Member<String>(parameters, "originPosition").value_or(""), "lowerLeft");
@@ -60,8 +59,7 @@ HRESULT ReadGrid(IJSONObject* parameters, ISpatialReference* reference, Grid* gr
     read.translate[0] = extent.xMin;
     read.translate[1] = fromBelow ? extent.yMin : extent.yMax;
   }
-  *grid = read;
-  return S_OK;
+  return read;
 }
 
 void AppendTransform(const Grid& grid, String* out) {
@@ -80,18 +78,16 @@ void WriteGrid(const Grid& grid, kelvoPBuffer::KelvoTypes_Transform* message) {
   }
 }
 
-HRESULT ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid* grid) {
-  if (!grid) return E_POINTER;
-  Grid read = *grid;
+Grid ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid otherwise) {
+  Grid read = otherwise;
   bool sound = message.scale_size() <= 4 && message.translate_size() <= 4 && message.scale_size() != 1;
   for (int axis = 0; axis < 4; ++axis) {
     if (axis < message.scale_size()) read.scale[axis] = message.scale(axis);
     if (axis < message.translate_size()) read.translate[axis] = message.translate(axis);
     sound = sound && std::isnormal(read.scale[axis]) && std::isfinite(read.translate[axis]);
   }
-  if (!sound) return Refuse(E_INVALIDARG, "The transform of the coordinates is not valid.");
-  *grid = read;
-  return S_OK;
+  if (!sound) Fail(E_INVALIDARG, "The transform of the coordinates is not valid.");
+  return read;
 }
 
 }  // namespace kelvo

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "com/error_info.h"
 #include "geometry/detail/json_values.h"
 #include "geometry/detail/structure.h"
 #include "geometry/encoding.h"
@@ -10,8 +9,6 @@
 
 namespace kelvo {
 namespace {
-
-using geo::RefuseShape;
 
 struct JsonType {
   std::string_view name;
@@ -127,38 +124,38 @@ bool ReadCurves(IJSONObject* json, std::vector<geo::Curve>* curves) {
   return true;
 }
 
-HRESULT ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
+void ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
   shape->type = type.type;
   const auto coordinates = ArrayOf(json, "coordinates");
   CoordinateReader reader(*shape, Member<bool>(json, c_hasZ).value_or(true));
   if (!coordinates || (coordinates->Count() > 0 && !reader.Read(coordinates, type.depth))) {
-    return RefuseShape(Format("The coordinates are not those of a %s.", type.name), shape);
+    Fail(E_INVALIDARG, Format("The coordinates are not those of a %s.", type.name));
   }
   std::vector<geo::Curve> curves;
   if (!ReadArcs(json, &shape->arcs) || !ReadCurves(json, &curves)) {
-    return RefuseShape("The arcs or curves of the geometry cannot be read.", shape);
+    Fail(E_INVALIDARG, "The arcs or curves of the geometry cannot be read.");
   }
-  return geo::FinishRequestShape(std::move(curves), shape);
+  geo::FinishRequestShape(std::move(curves), shape);
 }
 
 // 4 numbers, or 6 with heights; the corners may be any two opposite ones.
-HRESULT TakeBox(std::vector<double> numbers, Shape* shape) {
+void TakeBox(std::vector<double> numbers, Shape* shape) {
   shape->type = GeometryType::Envelope;
-  if (numbers.empty()) return S_OK;
+  if (numbers.empty()) return;
   const auto [xMin, xMax] = std::minmax(numbers[0], numbers[numbers.size() / 2]);
   const auto [yMin, yMax] = std::minmax(numbers[1], numbers[numbers.size() / 2 + 1]);
   shape->AddVertex({xMin, yMin});
   shape->AddVertex({xMax, yMax});
-  return geo::FinishRequestShape({}, shape);
+  geo::FinishRequestShape({}, shape);
 }
 
-HRESULT ReadBox(IJSONObject* json, Shape* shape) {
+void ReadBox(IJSONObject* json, Shape* shape) {
   const auto box = ArrayOf(json, "bbox");
-  if (!box) return RefuseShape("The object is no geometry.", shape);
+  if (!box) Fail(E_INVALIDARG, "The object is no geometry.");
   const int32_t count = box->Count();
   std::vector<double> numbers;
   if ((count != 0 && count != 4 && count != 6) || !ReadNumbers(box, count, &numbers)) {
-    return RefuseShape("A bbox has four numbers.", shape);
+    Fail(E_INVALIDARG, "A bbox has four numbers.");
   }
   // From the eastern half of the globe to the western one it leads over 180 degrees.
   const auto isLongitude = [](double x) { return std::abs(x) <= 180; };
@@ -168,32 +165,31 @@ HRESULT ReadBox(IJSONObject* json, Shape* shape) {
     const bool isOnGlobe = isLongitude(west) && isLongitude(east) && std::abs(south) <= 90 && std::abs(north) <= 90;
     if (isOnGlobe && west > 0 && east < 0 && south <= north) east += 360;
   }
-  return TakeBox(std::move(numbers), shape);
+  TakeBox(std::move(numbers), shape);
 }
 
 // GeoJSON's own member, {"type":"name","properties":{"name":"EPSG:25832"}}.
-HRESULT ReadCrs(IJSONObject* json, ISpatialReference** reference) {
-  if (!geo::IsGiven(json, "crs")) return S_FALSE;
+ComPtr<ISpatialReference> ReadCrs(IJSONObject* json) {
+  if (!geo::IsGiven(json, "crs")) return nullptr;
   const auto crs = Member<ComPtr<IJSONObject>>(json, "crs").value_or(nullptr);
   const auto properties = Member<ComPtr<IJSONObject>>(crs, "properties").value_or(nullptr);
   const String name = Member<String>(properties, "name").value_or("");
-  if (name.empty()) return Refuse(E_INVALIDARG, "The crs of the geometry has no name.");
-  return ParseReference(name, reference);
+  if (name.empty()) Fail(E_INVALIDARG, "The crs of the geometry has no name.");
+  return ParseReference(name);
 }
 
-HRESULT FitType(GeometryType expected, Shape* shape) {
+void FitType(GeometryType expected, Shape* shape) {
   using enum GeometryType;
-  if (expected == None || expected == Envelope || expected == Any) return S_OK;
+  if (expected == None || expected == Envelope || expected == Any) return;
   if (expected == Path || expected == Line) expected = Polyline;
   if (expected == Ring) expected = Polygon;
   const bool lonePoint = (shape->type == Point || shape->type == Multipoint) && shape->VertexCount() <= 1;
   if (lonePoint && (expected == Point || expected == Multipoint)) shape->type = expected;
-  if (shape->type == expected) return S_OK;
-  return RefuseShape(Format("The geometry is a %s, but a %s is needed.", TypeText(shape->type), TypeText(expected)),
-                     shape);
+  if (shape->type == expected) return;
+  Fail(E_INVALIDARG, Format("The geometry is a %s, but a %s is needed.", TypeText(shape->type), TypeText(expected)));
 }
 
-HRESULT ParseNumbers(std::string_view text, Shape* shape) {
+void ParseNumbers(std::string_view text, Shape* shape) {
   std::vector<double> numbers;
   // One separator too many is enough to refuse it.
   const bool few = std::count(text.begin(), text.end(), ',') <= 3;
@@ -202,47 +198,39 @@ HRESULT ParseNumbers(std::string_view text, Shape* shape) {
   }
   const auto finite = [](double number) { return std::isfinite(number); };
   if ((numbers.size() != 2 && numbers.size() != 4) || !std::all_of(numbers.begin(), numbers.end(), finite)) {
-    return RefuseShape("A geometry is JSON, \"x,y\" or \"xmin,ymin,xmax,ymax\".", shape);
+    Fail(E_INVALIDARG, "A geometry is JSON, \"x,y\" or \"xmin,ymin,xmax,ymax\".");
   }
   if (numbers.size() == 4) return TakeBox(numbers, shape);
   *shape = PointShape({numbers[0], numbers[1]});
-  return S_OK;
 }
 
 }  // namespace
 
-HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
-  if (!json || !shape) return E_POINTER;
-  shape->Clear();
-  shape->hasZ = shape->hasM = false;
-  Variant reference;
-  RETURN_IF_FAILED(json->GetVariant(c_spatialReference, &reference));
-  const HRESULT named = ReadReference(reference, shape->reference.Out());
-  RETURN_IF_FAILED(named);
-  if (named == S_FALSE) RETURN_IF_FAILED(ReadCrs(json, shape->reference.Out()));
-  const JsonType* type = TypeOf(json);
-  RETURN_IF_FAILED(type ? ReadGeometry(json, *type, shape) : ReadBox(json, shape));
-  return FitType(expected, shape);
-}
-
-HRESULT ReadEnvelope(IJSONObject* json, Envelope* envelope) {
-  if (!envelope) return E_POINTER;
+Shape ReadShape(IJSONObject* json, GeometryType expected) {
+  if (!json) Fail(E_INVALIDARG, "The object is no geometry.");
   Shape shape;
-  RETURN_IF_FAILED(ReadShape(json, GeometryType::Any, &shape));
-  *envelope = shape.Bounds();
-  return S_OK;
+  Variant reference;
+  ThrowIfFailed(json->GetVariant(c_spatialReference, &reference));
+  shape.reference = ReadReference(reference);
+  if (!shape.reference) shape.reference = ReadCrs(json);
+  const JsonType* type = TypeOf(json);
+  type ? ReadGeometry(json, *type, &shape) : ReadBox(json, &shape);
+  FitType(expected, &shape);
+  return shape;
 }
 
-HRESULT ParseShape(std::string_view text, GeometryType expected, Shape* shape) {
-  if (!shape) return E_POINTER;
-  *shape = {};
-  if (!Trim(text).starts_with('{')) {
-    RETURN_IF_FAILED(ParseNumbers(text, shape));
-    return FitType(expected, shape);
+Envelope ReadEnvelope(IJSONObject* json) { return ReadShape(json, GeometryType::Any).Bounds(); }
+
+Shape ParseShape(std::string_view text, GeometryType expected) {
+  if (Trim(text).starts_with('{')) {
+    ComPtr<IJSONObject> json;
+    ThrowIfFailed(ParseJSON(text, json.Out()));
+    return ReadShape(json, expected);
   }
-  ComPtr<IJSONObject> json;
-  RETURN_IF_FAILED(ParseJSON(text, json.Out()));
-  return ReadShape(json, expected, shape);
+  Shape shape;
+  ParseNumbers(text, &shape);
+  FitType(expected, &shape);
+  return shape;
 }
 
 }  // namespace kelvo

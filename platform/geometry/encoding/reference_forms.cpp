@@ -1,4 +1,3 @@
-#include "com/error_info.h"
 #include "geometry/detail/coordinate_system.h"
 #include "geometry/detail/json_values.h"
 #include "geometry/encoding.h"
@@ -28,40 +27,40 @@ struct Description {
   bool NamesSystem() const { return code != 0 || currentCode != 0 || !definition.empty(); }
 };
 
-HRESULT Unreadable() { return Refuse(E_INVALIDARG, "The spatial reference cannot be read."); }
+[[noreturn]] void RefuseUnreadable() { Fail(E_INVALIDARG, "The spatial reference cannot be read."); }
 
-HRESULT Resolve(const Description& description, ISpatialReference** reference) {
+ComPtr<ISpatialReference> Resolve(const Description& description) {
   ComPtr<ISpatialReference> found = UnknownReference();
   if (description.code != 0 || (description.currentCode != 0 && description.definition.empty())) {
     const int32_t code = description.code != 0 ? description.code : description.currentCode;
-    RETURN_IF_FAILED(FindReference(code, description.verticalCode, found.Out()));
+    found = FindReference(code, description.verticalCode);
   } else if (!description.definition.empty()) {
-    RETURN_IF_FAILED(ParseReference(description.definition, found.Out()));
+    found = ParseReference(description.definition);
   }
-  return WithTolerances(found, description.tolerances, reference);
+  return WithTolerances(found, description.tolerances);
 }
 
-HRESULT ReadObject(IJSONObject* json, ISpatialReference** reference) {
+ComPtr<ISpatialReference> ReadObject(IJSONObject* json) {
   // The coordinate systems of images mean nothing to features.
-  if (geo::IsGiven(json, "ics") || (geo::IsGiven(json, "icsns") && geo::IsGiven(json, "icsid"))) return S_FALSE;
+  if (geo::IsGiven(json, "ics") || (geo::IsGiven(json, "icsns") && geo::IsGiven(json, "icsid"))) return nullptr;
   Description description;
   const std::pair<const char*, int32_t*> codes[] = {{"code", &description.code},
                                                     {"currentCode", &description.currentCode},
                                                     {"verticalCode", &description.verticalCode}};
   for (const auto& [key, code] : codes) {
     Variant value;
-    if (json->GetVariant(key, &value) == S_OK && !value.IsNothing() && !geo::ReadCode(value, code)) return Unreadable();
+    if (json->GetVariant(key, &value) == S_OK && !value.IsNothing() && !geo::ReadCode(value, code)) RefuseUnreadable();
   }
   Ignore(json->Get("definition", &description.definition));
   const auto tolerances = Member<ComPtr<IJSONObject>>(json, "tolerance");
   // Taking a misspelt key for "unknown" would leave coordinates unprojected without a word.
-  if (!description.NamesSystem() && json->Count() > (tolerances ? 1 : 0)) return Unreadable();
+  if (!description.NamesSystem() && json->Count() > (tolerances ? 1 : 0)) RefuseUnreadable();
   for (const ToleranceKey& row : kToleranceKeys) {
     if (!tolerances) break;
     Ignore((*tolerances)->Get(row.key, &(description.tolerances.*row.tolerance)));
     Ignore((*tolerances)->Get(row.resolutionKey, &(description.tolerances.*row.resolution)));
   }
-  return Resolve(description, reference);
+  return Resolve(description);
 }
 
 void WriteTolerances(const Tolerances& tolerances, JSONWriter* json) {
@@ -76,16 +75,14 @@ void WriteTolerances(const Tolerances& tolerances, JSONWriter* json) {
 
 }  // namespace
 
-HRESULT ReadReference(const Variant& json, ISpatialReference** reference) {
-  if (!reference) return E_POINTER;
-  *reference = nullptr;
-  Variant value;
-  RETURN_IF_FAILED(geo::ParseIfDocument(json, &value));
-  if (value.IsNothing()) return S_FALSE;
-  if (value.IsText()) return ParseReference(value.Text(), reference);
-  if (const auto object = query<IJSONObject>(value.Object())) return ReadObject(object, reference);
+ComPtr<ISpatialReference> ReadReference(const Variant& json) {
+  const Variant value = geo::ParseIfDocument(json);
+  if (value.IsNothing()) return nullptr;
+  if (value.IsText()) return ParseReference(value.Text());
+  if (const auto object = query<IJSONObject>(value.Object())) return ReadObject(object);
   int32_t code = 0;
-  return geo::ReadCode(value, &code) ? FindReference(code, 0, reference) : Unreadable();
+  if (!geo::ReadCode(value, &code)) RefuseUnreadable();
+  return FindReference(code);
 }
 
 void AppendReference(ISpatialReference* reference, bool tolerances, String* out) {
@@ -110,18 +107,16 @@ void AppendCrs(ISpatialReference* reference, String* out) {
   *out += code == 0 ? "null" : Format(R"({"type":"name","properties":{"name":"EPSG:%d"}})", code);
 }
 
-HRESULT HeightModel(ISpatialReference* reference, String* json) {
-  if (!json) return E_POINTER;
+std::optional<String> HeightModel(ISpatialReference* reference) {
   const geo::CoordinateSystem& system = *geo::SystemOf(reference);
-  if (!system.hasHeights) return S_FALSE;
+  if (!system.hasHeights) return std::nullopt;
   JSONWriter writer;
   writer.StartObject();
   writer.Write("heightModel", std::string_view(system.gravityRelated ? "gravityRelated" : "ellipsoidal"));
   writer.Write("verticalReference", system.verticalName);
   writer.Write("heightUnit", system.verticalUnit.name);
   writer.EndObject();
-  *json = writer.TakeText();
-  return S_OK;
+  return writer.TakeText();
 }
 
 void WriteReference(ISpatialReference* reference, kelvoPBuffer::KelvoTypes_SpatialReference* message) {
@@ -135,15 +130,13 @@ void WriteReference(ISpatialReference* reference, kelvoPBuffer::KelvoTypes_Spati
   message->set_xy_tolerance(reference->Tolerance().xy);
 }
 
-HRESULT ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message, ISpatialReference** reference) {
-  if (!reference) return E_POINTER;
-  *reference = nullptr;
+ComPtr<ISpatialReference> ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message) {
   const Description description{message.code(),
                                 message.current_code(),
                                 message.vertical_code(),
                                 message.definition(),
                                 {.xy = message.xy_tolerance()}};
-  return description.NamesSystem() || message.has_xy_tolerance() ? Resolve(description, reference) : S_FALSE;
+  return description.NamesSystem() || message.has_xy_tolerance() ? Resolve(description) : nullptr;
 }
 
 }  // namespace kelvo

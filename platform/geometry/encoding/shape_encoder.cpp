@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/seam.h"
 #include "geometry/detail/structure.h"
@@ -50,70 +49,70 @@ class ShapeEncoder::Pipeline {
     }
   }
 
-  HRESULT Append(std::string_view stored, Aspect aspect, int32_t fieldNumber, String* out) noexcept {
-    return Undoable(out, [&] {
+  void Append(std::string_view stored, Aspect aspect, int32_t fieldNumber, String* out) {
+    Undoable(out, [&] {
       if (stored.empty()) return WriteNothing(out);
-      RETURN_IF_FAILED(ReadStored(stored, m_shape.reference, &m_shape));
-      return Encode(aspect, fieldNumber, out);
+      ReadStored(stored, m_shape.reference, &m_shape);
+      Encode(aspect, fieldNumber, out);
     });
   }
 
-  HRESULT Append(const Shape& shape, String* out) noexcept {
-    return Undoable(out, [&] {
-      if (const char* flaw = geo::FindLayoutFlaw(shape)) return Refuse(E_INVALID_GEOMETRY, flaw);
+  void Append(const Shape& shape, String* out) {
+    Undoable(out, [&] {
+      if (const char* flaw = geo::FindLayoutFlaw(shape)) Fail(E_INVALID_GEOMETRY, flaw);
       m_shape = shape;
-      return Encode(shape.type == GeometryType::Envelope ? Aspect::envelope : Aspect::whole, 0, out);
+      Encode(shape.type == GeometryType::Envelope ? Aspect::envelope : Aspect::whole, 0, out);
     });
   }
 
  private:
   template <class Work>
-  static HRESULT Undoable(String* out, Work&& work) noexcept {
-    if (!out) return E_POINTER;
+  static void Undoable(String* out, Work&& work) {
     const size_t size = out->size();
-    const HRESULT result = Guarded(work);
-    if (Failed(result)) out->resize(size);
-    return result;
+    try {
+      work();
+    } catch (...) {
+      out->resize(size);
+      throw;
+    }
   }
 
   bool IsJson() const { return m_output.format == ShapeFormat::Json || m_output.format == ShapeFormat::GeoJson; }
 
-  HRESULT WriteNothing(String* out) const {
+  void WriteNothing(String* out) const {
     if (IsJson()) *out += "null";
-    return S_OK;
   }
 
-  HRESULT Encode(Aspect aspect, int32_t fieldNumber, String* out) {
+  void Encode(Aspect aspect, int32_t fieldNumber, String* out) {
     if (m_shape.type == GeometryType::None || m_shape.type == GeometryType::Bag) return WriteNothing(out);
     if (m_output.projector) {
       if (aspect == Aspect::centroid) m_chords = m_shape;
-      HRESULT projected = m_output.projector->Apply(&m_shape);
-      if (projected == S_OK && aspect == Aspect::centroid &&
+      bool isPlaced = m_output.projector->Apply(&m_shape);
+      if (isPlaced && aspect == Aspect::centroid &&
           geo::LiesOnBothEnds(m_shape, geo::WorldSpanOf(m_output.reference))) {
         // The parts on both sides of the map balance each other in its middle.
         std::swap(m_shape, m_chords);
-        RETURN_IF_FAILED(Reduce(aspect));
-        projected = m_output.projector->Apply(&m_shape);
+        Reduce(aspect);
+        isPlaced = m_output.projector->Apply(&m_shape);
       }
-      if (projected != S_OK) return Failed(projected) ? projected : WriteNothing(out);
+      if (!isPlaced) return WriteNothing(out);
     }
     if (aspect == Aspect::envelope && IsJson()) {
       geo::OpenJsonBox(geo::PlainBounds(m_shape), m_output.decimals, out);
       *out += '}';
-      return S_OK;
+      return;
     }
-    RETURN_IF_FAILED(Reduce(aspect));
+    Reduce(aspect);
     FitDimensions();
     if (m_shape.HasArcs() && (!m_output.curves || m_output.offset > 0)) ToChords();
     if (m_output.offset > 0 && aspect == Aspect::whole) m_thinner.Generalise(&m_shape, m_output.offset);
     if (m_output.format == ShapeFormat::GeoJson && m_shape.type == GeometryType::Polygon) geo::OrientRings(&m_shape);
     if (m_output.grid) Quantize(*m_output.grid);
     Write(fieldNumber, out);
-    return S_OK;
   }
 
   // To what the answer shows of the shape.
-  HRESULT Reduce(Aspect aspect) {
+  void Reduce(Aspect aspect) {
     const int32_t option = m_shape.type == GeometryType::MultiPatch ? m_output.multipatchOption : 0;
     if (aspect == Aspect::centroid) {
       const bool empty = m_shape.IsEmpty();
@@ -127,9 +126,8 @@ class ShapeEncoder::Pipeline {
     } else if (option == kBoundingBoxOption) {
       m_shape = BoundingBox(m_shape);
     } else if (option == kFootprintOption) {
-      return Footprint(m_shape, &m_shape);
+      m_shape = Footprint(m_shape);
     }
-    return S_OK;
   }
 
   void Restart(GeometryType type) {
@@ -185,18 +183,20 @@ ShapeEncoder::~ShapeEncoder() = default;
 
 HRESULT ShapeEncoder::Append(std::string_view stored, String* out) noexcept { return AppendField(0, stored, out); }
 
-HRESULT ShapeEncoder::Append(const Shape& shape, String* out) noexcept { return m_pipeline->Append(shape, out); }
+HRESULT ShapeEncoder::Append(const Shape& shape, String* out) noexcept {
+  return Guarded([&] { m_pipeline->Append(shape, out); });
+}
 
 HRESULT ShapeEncoder::AppendField(int32_t fieldNumber, std::string_view stored, String* out) noexcept {
-  return m_pipeline->Append(stored, Aspect::whole, fieldNumber, out);
+  return Guarded([&] { m_pipeline->Append(stored, Aspect::whole, fieldNumber, out); });
 }
 
 HRESULT ShapeEncoder::AppendCentroid(std::string_view stored, String* out, int32_t fieldNumber) noexcept {
-  return m_pipeline->Append(stored, Aspect::centroid, fieldNumber, out);
+  return Guarded([&] { m_pipeline->Append(stored, Aspect::centroid, fieldNumber, out); });
 }
 
 HRESULT ShapeEncoder::AppendEnvelope(std::string_view stored, String* out, int32_t fieldNumber) noexcept {
-  return m_pipeline->Append(stored, Aspect::envelope, fieldNumber, out);
+  return Guarded([&] { m_pipeline->Append(stored, Aspect::envelope, fieldNumber, out); });
 }
 
 }  // namespace kelvo

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "com/error_info.h"
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/geos.h"
 #include "geometry/detail/outline.h"
@@ -67,9 +66,9 @@ Shape LeftOf(Shape ring) {
     for (const Vertex& vertex : {Vertex{last.x, pole}, Vertex{first.x, pole}, first}) ring.AddVertex(vertex);
   }
   const bool holdsBothPoles = geo::SignedArea(ring, 0) < 0;
-  ThrowIfFailed(Simplify(&ring));
+  Simplify(&ring);
   geo::WrapAroundWorld(&ring);
-  if (holdsBothPoles) ThrowIfFailed(Difference(WholeGlobe(ring.reference), Shape(ring), &ring));
+  if (holdsBothPoles) ring = Difference(WholeGlobe(ring.reference), ring);
   return ring;
 }
 
@@ -130,11 +129,10 @@ class Bufferer {
  public:
   Bufferer(const Shape& shape, double metres) : m_shape(shape), m_metres(metres) {
     if (shape.type == GeometryType::Envelope) m_shape = PolygonShape(shape.Bounds());
-    ThrowIfFailed(FindReference(kWgs84, 0, m_globe.Out()));
     // Without a reference there is no globe: the shape's own plane is the only one.
     ISpatialReference* const own = IsOnGlobe() ? shape.reference : m_globe;
-    ThrowIfFailed(Projector::Create(own, m_globe, &m_toGlobe));
-    ThrowIfFailed(Projector::Create(m_globe, own, &m_fromGlobe));
+    m_toGlobe = Projector::Create(own, m_globe);
+    m_fromGlobe = Projector::Create(m_globe, own);
     DivideIntoRegions();
   }
 
@@ -172,7 +170,7 @@ class Bufferer {
     // A few corners can afford to be round to the deviation.
     m_chordsOfQuarter = m_metres > 1000 && m_shape.VertexCount() <= 16 && outline.VertexCount() <= 100 ? 180 : 32;
     Shape places = outline;
-    if (m_toGlobe->Apply(&places) != S_OK) RefusePlace();
+    if (!m_toGlobe->Apply(&places)) RefusePlace();
     const bool isLine = geo::HasSegments(outline.type);
     for (size_t part = 0; part < outline.PartCount(); ++part) {
       const size_t partEnd = outline.parts[part].end;
@@ -236,7 +234,7 @@ class Bufferer {
         if (region.buffer.parts[ring].kind != PartKind::hole) {
           areas.push_back(inside);
         } else {
-          ThrowIfFailed(Difference(Shape(areas.back()), inside, &areas.back()));
+          areas.back() = Difference(areas.back(), inside);
         }
       }
     }
@@ -259,23 +257,19 @@ class Bufferer {
   const double m_metres;
   double m_deviation = 0;
   int m_chordsOfQuarter = 0;
-  ComPtr<ISpatialReference> m_globe;
+  const ComPtr<ISpatialReference> m_globe = FindReference(kWgs84);
   std::shared_ptr<const Projector> m_toGlobe, m_fromGlobe;
   std::vector<Region> m_regions;
 };
 
 }  // namespace
 
-HRESULT Buffer(const Shape& shape, double metres, Shape* out) {
-  if (!out) return E_POINTER;
-  if (!(metres > 0 && metres <= 2.1e7)) return Refuse(E_INVALIDARG, "The distance of the buffer is out of range.");
-  return Guarded([&] {
-    if (const char* flaw = geo::FindLayoutFlaw(shape)) return Refuse(E_INVALIDARG, flaw);
-    geo::RefuseTangle(shape);
-    const geo::OneCall limit;
-    *out = Bufferer(shape, metres).Result();
-    return S_OK;
-  });
+Shape Buffer(const Shape& shape, double metres) {
+  if (!(metres > 0 && metres <= 2.1e7)) Fail(E_INVALIDARG, "The distance of the buffer is out of range.");
+  if (const char* flaw = geo::FindLayoutFlaw(shape)) Fail(E_INVALIDARG, flaw);
+  geo::RefuseTangle(shape);
+  const geo::OneCall limit;
+  return Bufferer(shape, metres).Result();
 }
 
 }  // namespace kelvo

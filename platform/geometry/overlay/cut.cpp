@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "com/error_info.h"
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/outline.h"
 #include "geometry/detail/structure.h"
@@ -14,9 +13,8 @@ namespace {
 
 using geo::ChordIndex;
 
-struct Sides {
-  std::vector<Shape> left, right;
-  Shape* rest;
+struct Sides : CutPieces {
+  Shape* rest = nullptr;
 
   void Add(Shape piece, bool isRight) { (isRight ? right : left).push_back(std::move(piece)); }
   // What is whole, by the side of one of its places.
@@ -85,10 +83,7 @@ struct Crossing {
 
 // In the order of the line; one that falls on a vertex has the fraction 0 or 1.
 std::vector<Crossing> FindCrossings(const Shape& line, const Shape& cutter) {
-  Shape points;
-  if (const HRESULT result = Intersect(line, cutter, kPointDimension, &points); Failed(result)) {
-    Fail(result);
-  }
+  const Shape points = Intersect(line, cutter, kPointDimension);
   const double tolerance = TolerancesOf(points.reference).xy;
   const ChordIndex index(line);
   std::vector<Crossing> crossings;
@@ -163,8 +158,7 @@ bool CutLine(const Shape& line, const Shape& cutter, Sides* sides) {
 
 // The cutter where its edges run, which may be elsewhere than between its projected ends.
 Shape InReferenceOf(const Shape& shape, const Shape& cutter) {
-  std::shared_ptr<const Projector> projector;
-  ThrowIfFailed(Projector::Create(cutter.reference, shape.reference, &projector));
+  const std::shared_ptr<const Projector> projector = Projector::Create(cutter.reference, shape.reference);
   Shape moved = cutter;
   moved.reference = shape.reference;
   if (!projector->MovesNothing() && !geo::ProjectWhole(cutter, *projector, &moved)) {
@@ -175,25 +169,18 @@ Shape InReferenceOf(const Shape& shape, const Shape& cutter) {
 
 }  // namespace
 
-HRESULT Cut(const Shape& shape, const Shape& cutter, std::vector<Shape>* left, std::vector<Shape>* right, Shape* rest) {
-  if (!left || !right) return E_POINTER;
-  left->clear();
-  right->clear();
+std::optional<CutPieces> Cut(const Shape& shape, const Shape& cutter, Shape* rest) {
   if (rest) *rest = shape.EmptyCopy();
-  return Guarded([&] {
-    const int32_t dimension = geo::DimensionOf(shape);
-    if (dimension < kLineDimension || geo::DimensionOf(cutter) < kLineDimension) {
-      return Refuse(E_INVALIDARG, "Only lines and polygons cut and can be cut.");
-    }
-    geo::RefuseTangle(cutter);
-    Sides sides{{}, {}, rest};
-    if (!(dimension == kAreaDimension ? CutPolygon : CutLine)(shape, Boundary(InReferenceOf(shape, cutter)), &sides)) {
-      return Refuse(E_NO_CUT, "The cutter does not divide the geometry.");
-    }
-    *left = std::move(sides.left);
-    *right = std::move(sides.right);
-    return S_OK;
-  });
+  const int32_t dimension = geo::DimensionOf(shape);
+  if (dimension < kLineDimension || geo::DimensionOf(cutter) < kLineDimension) {
+    Fail(E_INVALIDARG, "Only lines and polygons cut and can be cut.");
+  }
+  geo::RefuseTangle(cutter);
+  Sides sides;
+  sides.rest = rest;
+  const auto cut = dimension == kAreaDimension ? CutPolygon : CutLine;
+  return cut(shape, Boundary(InReferenceOf(shape, cutter)), &sides) ? std::optional<CutPieces>(std::move(sides))
+                                                                    : std::nullopt;
 }
 
 }  // namespace kelvo

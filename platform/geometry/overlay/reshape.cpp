@@ -70,15 +70,11 @@ Shape ValidPolygon(Shape polygon) {
 
 }  // namespace
 
-HRESULT Simplify(Shape* shape) {
-  if (!shape) return E_POINTER;
-  return Guarded([&] {
-    if (const char* flaw = geo::FindLayoutFlaw(*shape)) Fail(E_INVALIDARG, flaw);
-    if (shape->type == GeometryType::Multipoint) *shape = DistinctPoints(*shape);
-    if (shape->type == GeometryType::Polyline) *shape = CleanParts(*shape);
-    if (shape->type == GeometryType::Polygon) *shape = ValidPolygon(CleanParts(*shape));
-    return S_OK;
-  });
+void Simplify(Shape* shape) {
+  if (const char* flaw = geo::FindLayoutFlaw(*shape)) Fail(E_INVALIDARG, flaw);
+  if (shape->type == GeometryType::Multipoint) *shape = DistinctPoints(*shape);
+  if (shape->type == GeometryType::Polyline) *shape = CleanParts(*shape);
+  if (shape->type == GeometryType::Polygon) *shape = ValidPolygon(CleanParts(*shape));
 }
 
 Shape Boundary(const Shape& polygon) {

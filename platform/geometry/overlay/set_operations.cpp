@@ -1,7 +1,6 @@
 #include <cmath>
 #include <set>
 
-#include "com/error_info.h"
 #include "geometry/detail/structure.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
@@ -88,7 +87,9 @@ void AddDistinctParts(const Shape& shape, std::set<std::vector<double>>* seen, S
   }
 }
 
-Shape Join(std::span<const Shape> shapes) {
+}  // namespace
+
+Shape Union(std::span<const Shape> shapes) {
   std::vector<const Shape*> operands = PointersTo(shapes);
   std::erase_if(operands, [](const Shape* shape) { return shape->IsEmpty(); });
   if (operands.empty()) return shapes.empty() ? Shape() : shapes[0].EmptyCopy();
@@ -108,68 +109,41 @@ Shape Join(std::span<const Shape> shapes) {
   return polygons.empty() ? joined : operation.Result(operation.UnionOf(std::move(polygons)), GeometryType::Polygon);
 }
 
-}  // namespace
-
-HRESULT Intersect(const Shape& a, const Shape& b, int32_t dimension, Shape* out) {
-  if (!out) return E_POINTER;
+Shape Intersect(const Shape& a, const Shape& b, int32_t dimension) {
   if (dimension != kPointDimension && dimension != kLineDimension && dimension != kAreaDimension) {
-    return Refuse(E_INVALIDARG, "The dimension of an intersection is 1, 2 or 4.");
+    Fail(E_INVALIDARG, "The dimension of an intersection is 1, 2 or 4.");
   }
-  return Guarded([&] {
-    Operation operation({&a, &b});
-    *out = dimension == kPointDimension
-               ? Crossings(operation, WithoutArea(a), WithoutArea(b))
-               : operation.Result(operation.Intersection(ToGeos(a), ToGeos(b)), geo::TypeOfDimension(dimension));
-    return S_OK;
-  });
+  Operation operation({&a, &b});
+  return dimension == kPointDimension
+             ? Crossings(operation, WithoutArea(a), WithoutArea(b))
+             : operation.Result(operation.Intersection(ToGeos(a), ToGeos(b)), geo::TypeOfDimension(dimension));
 }
 
-HRESULT Union(std::span<const Shape> shapes, Shape* out) {
-  if (!out) return E_POINTER;
-  return Guarded([&] {
-    *out = Join(shapes);
-    return S_OK;
-  });
+Shape Difference(const Shape& a, const Shape& b) {
+  Operation operation({&a, &b});
+  const int32_t dimension = DimensionOf(a);
+  return dimension <= kPointDimension
+             ? PointsBy(a, b, operation.Slack(), false)
+             : operation.Result(operation.Difference(ToGeos(a), ToGeos(b)), geo::TypeOfDimension(dimension));
 }
 
-HRESULT Difference(const Shape& a, const Shape& b, Shape* out) {
-  if (!out) return E_POINTER;
-  return Guarded([&] {
-    Operation operation({&a, &b});
-    const int32_t dimension = DimensionOf(a);
-    *out = dimension <= kPointDimension
-               ? PointsBy(a, b, operation.Slack(), false)
-               : operation.Result(operation.Difference(ToGeos(a), ToGeos(b)), geo::TypeOfDimension(dimension));
-    return S_OK;
-  });
+std::vector<Shape> Polygonise(std::span<const Shape> lines) {
+  Operation operation(PointersTo(lines), lines.size());
+  std::vector<Geom> geometries;
+  for (const Shape& line : lines) geometries.push_back(ToGeos(WithoutArea(line)));
+  std::vector<Shape> faces = operation.Faces(std::move(geometries));
+  for (Shape& face : faces) face = operation.Restore(std::move(face));
+  return faces;
 }
 
-HRESULT Polygonise(std::span<const Shape> lines, std::vector<Shape>* faces) {
-  if (!faces) return E_POINTER;
-  faces->clear();
-  return Guarded([&] {
-    Operation operation(PointersTo(lines), lines.size());
-    std::vector<Geom> geometries;
-    for (const Shape& line : lines) geometries.push_back(ToGeos(WithoutArea(line)));
-    std::vector<Shape> found = operation.Faces(std::move(geometries));
-    for (Shape& face : found) face = operation.Restore(std::move(face));
-    *faces = std::move(found);
-    return S_OK;
-  });
-}
-
-HRESULT Footprint(const Shape& multipatch, Shape* polygon) {
-  if (!polygon) return E_POINTER;
-  return Guarded([&] {
-    Operation operation({&multipatch}, 0);
-    std::vector<Geom> faces;
-    for (size_t ring = 0; ring < multipatch.PartCount(); ring = geo::PolygonEnd(multipatch, ring)) {
-      const Shape face = multipatch.PolygonOf(ring);
-      if (Area(face) > 0) faces.push_back(geo::Mended(ToGeos(face), false));
-    }
-    *polygon = operation.Result(operation.UnionOf(std::move(faces)), GeometryType::Polygon);
-    return S_OK;
-  });
+Shape Footprint(const Shape& multipatch) {
+  Operation operation({&multipatch}, 0);
+  std::vector<Geom> faces;
+  for (size_t ring = 0; ring < multipatch.PartCount(); ring = geo::PolygonEnd(multipatch, ring)) {
+    const Shape face = multipatch.PolygonOf(ring);
+    if (Area(face) > 0) faces.push_back(geo::Mended(ToGeos(face), false));
+  }
+  return operation.Result(operation.UnionOf(std::move(faces)), GeometryType::Polygon);
 }
 
 }  // namespace kelvo

@@ -27,7 +27,7 @@ bool KeepApart(const Shape& a, const Shape& b) {
 
 std::vector<Shape> Snapped(std::span<const Shape* const> polygons) {
   std::vector<Shape> snapped = SnapTogether(polygons);
-  for (Shape& polygon : snapped) ThrowIfFailed(Simplify(&polygon));
+  for (Shape& polygon : snapped) Simplify(&polygon);
   return snapped;
 }
 
@@ -74,9 +74,8 @@ class UnpairedSegments {
 };
 
 std::vector<Shape> ThickFaces(const Shape& lines) {
-  std::vector<Shape> faces, thick;
-  ThrowIfFailed(Polygonise({&lines, 1}, &faces));
-  for (const Shape& face : faces) std::ranges::move(ThickPieces(face), std::back_inserter(thick));
+  std::vector<Shape> thick;
+  for (const Shape& face : Polygonise({&lines, 1})) std::ranges::move(ThickPieces(face), std::back_inserter(thick));
   return thick;
 }
 
@@ -106,9 +105,7 @@ std::vector<Shape> PiecesInside(const Shape& a, const Shape& b) {
   if (a.IsEmpty() || b.IsEmpty() || KeepApart(a, b)) return {};
   const std::vector<Shape> snapped = Snapped(std::array{&a, &b});
   if (KeepApart(snapped[0], snapped[1])) return {};
-  Shape common;
-  ThrowIfFailed(Intersect(snapped[0], snapped[1], kAreaDimension, &common));
-  return ThickPieces(common);
+  return ThickPieces(Intersect(snapped[0], snapped[1], kAreaDimension));
 }
 
 std::vector<Shape> PiecesOutside(const Shape& a, std::span<const Shape* const> others) {
@@ -116,20 +113,17 @@ std::vector<Shape> PiecesOutside(const Shape& a, std::span<const Shape* const> o
   all.insert(all.end(), others.begin(), others.end());
   const std::vector<Shape> snapped = Snapped(all);
   if (others.empty()) return ThickPieces(snapped[0]);
-  Shape cover = snapped[1], rest;
+  Shape cover = snapped[1];
   if (others.size() > 1) {
-    ThrowIfFailed(Union(std::span(snapped).subspan(1), &cover));
+    cover = Union(std::span(snapped).subspan(1));
     // The arcs that a result gets back may cross in a sliver.
-    ThrowIfFailed(Simplify(&cover));
+    Simplify(&cover);
   }
-  ThrowIfFailed(Difference(snapped[0], cover, &rest));
-  return ThickPieces(rest);
+  return ThickPieces(Difference(snapped[0], cover));
 }
 
 std::vector<Shape> PiecesOfUnion(std::span<const Shape* const> polygons) {
-  Shape united;
-  ThrowIfFailed(Union(Snapped(polygons), &united));
-  return ThickPieces(united);
+  return ThickPieces(Union(Snapped(polygons)));
 }
 
 Shape Gather(std::span<const Shape> pieces) {

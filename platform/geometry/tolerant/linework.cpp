@@ -252,8 +252,7 @@ std::vector<Vertex> Linework::OwnCrossings(const Shape& line) const {
       const bool bends = entry.segment.kind == kArcSegment || earlier.segment.kind == kArcSegment;
       if (other + 1 == i && earlier.part == entry.part && !bends) continue;
       if (entry.segment.Length() == 0 || earlier.segment.Length() == 0) continue;
-      Shape found;
-      ThrowIfFailed(Intersect(LineOf(entry.segment, line), LineOf(earlier.segment, line), kPointDimension, &found));
+      const Shape found = Intersect(LineOf(entry.segment, line), LineOf(earlier.segment, line), kPointDimension);
       for (size_t vertex = 0; vertex < found.VertexCount(); ++vertex) {
         const Vertex place = found.VertexAt(vertex);
         if (!crossings.Nearest(place) && CountPasses(line, place) > 1) crossings.Add(place);
@@ -273,8 +272,7 @@ std::vector<Shape> StretchesAlong(const Shape& a, const Shape& b) { return Linew
 std::vector<Shape> StretchesOff(const Shape& a, const Shape& b) { return LineworkOf(b).Uncovered(a); }
 
 std::vector<Vertex> Crossings(const Shape& a, const Shape& b) {
-  Shape found;
-  ThrowIfFailed(Intersect(a, b, kPointDimension, &found));
+  const Shape found = Intersect(a, b, kPointDimension);
   if (found.IsEmpty()) return {};
   const Linework first = LineworkOf(a), second = LineworkOf(b);
   const auto isOnBoth = [&](const Vertex& place) { return !first.Near(place).empty() && !second.Near(place).empty(); };

@@ -134,7 +134,7 @@ bool IsValid(const Shape& polygon) { return geo::IsTrue(GEOSisValid_r(geo::Geos(
 
 void JudgeRings(const Shape& before, MovedShape* moved) {
   Shape mended = moved->shape;
-  ThrowIfFailed(Simplify(&mended));
+  Simplify(&mended);
   if (ThickPieces(mended).empty()) {
     moved->collapsed = true;
     return;

@@ -225,8 +225,7 @@ struct SpatialTest::State {
         tolerance(TolerancesOf(reference).xy) {
     if (byBoxes) filter = EnvelopeShape(filter.Bounds());
     geo::RefuseTangle(filter);
-    std::shared_ptr<const Projector> toRows;
-    ThrowIfFailed(Projector::Create(filter.reference, reference, &toRows));
+    const std::shared_ptr<const Projector> toRows = Projector::Create(filter.reference, reference);
     if (!toRows->MovesNothing()) {
       // Else it would lie upon itself in the other reference.
       if (filter.Bounds().Width() > geo::WorldSpanOf(filter.reference).Width()) geo::WrapAroundWorld(&filter);
@@ -244,7 +243,7 @@ struct SpatialTest::State {
 
   // At the ends of the world its vertices alone do not tell the shape.
   void AddServed(Shape filter, const Projector& toRows, const Envelope& followed) {
-    if (toRows.Apply(&filter) != S_OK) return;
+    if (!toRows.Apply(&filter)) return;
     const Envelope box = filter.Bounds();
     if (box.Width() <= 2 * followed.Width() && box.Height() <= 2 * followed.Height()) {
       served.emplace(std::move(filter), tolerance);
@@ -254,7 +253,7 @@ struct SpatialTest::State {
   void StayInOwnReference(Shape filter, const Envelope& rows) {
     constexpr double kEndless = std::numeric_limits<double>::max();
     bounds = {-kEndless, -kEndless, kEndless, kEndless};
-    ThrowIfFailed(Projector::Create(reference, filter.reference, &toFilter));
+    toFilter = Projector::Create(reference, filter.reference);
     tolerance *= geo::UnitsOfMetre(filter.reference) / geo::UnitsOfMetre(reference);
     Take(std::move(filter));
     const bool takesAllInside =
@@ -310,30 +309,25 @@ struct SpatialTest::State {
     return outline.IsAtOutline(row) ? outline.HoldsWithin(relation, row) : plane->Holds(relation, row);
   }
 
-  HRESULT Matches(std::string_view stored, bool* matches) {
-    if (!plane) return S_OK;
-    Envelope box;
-    RETURN_IF_FAILED(StoredEnvelope(stored, &box));
+  bool Matches(std::string_view stored) {
+    if (!plane) return false;
+    Envelope box = StoredEnvelope(stored);
     if (toFilter) {
-      *matches = inside.Contains(box);
-      if (*matches || box.IsEmpty()) return S_OK;
-      RETURN_IF_FAILED(ReadStored(stored, reference, &row));
-      if (!geo::ProjectWhole(row, *toFilter, &row)) RETURN_IF_FAILED(toFilter->Apply(&row));
+      if (inside.Contains(box)) return true;
+      if (box.IsEmpty()) return false;
+      ReadStored(stored, reference, &row);
+      if (!geo::ProjectWhole(row, *toFilter, &row)) toFilter->Apply(&row);
       box = row.Bounds();
     }
     std::optional<bool> decided = Decide(box);
     if (!decided) decided = DecideBySide(box);
-    if (decided) {
-      *matches = *decided;
-      return S_OK;
-    }
+    if (decided) return *decided;
     if (byBoxes) {
       row = PolygonShape(box);
     } else if (!toFilter) {
-      RETURN_IF_FAILED(ReadStored(stored, reference, &row));
+      ReadStored(stored, reference, &row);
     }
-    *matches = Judge(row);
-    return S_OK;
+    return Judge(row);
   }
 
   ComPtr<ISpatialReference> reference;
@@ -361,11 +355,6 @@ SpatialTest::~SpatialTest() = default;
 
 const Envelope& SpatialTest::Bounds() const { return m_state->bounds; }
 
-HRESULT SpatialTest::Matches(std::string_view stored, bool* matches) noexcept {
-  if (!matches) return E_POINTER;
-  *matches = false;
-  if (stored.empty()) return S_OK;
-  return Guarded([&] { return m_state->Matches(stored, matches); });
-}
+bool SpatialTest::Matches(std::string_view stored) { return !stored.empty() && m_state->Matches(stored); }
 
 }  // namespace kelvo

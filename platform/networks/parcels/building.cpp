@@ -47,7 +47,7 @@ class Scope {
   Scope(const Ledger& ledger, const Envelope* area) : m_ledger(ledger) {
     if (!area) return;
     m_box = *area;
-    ThrowIfFailed(m_box->Project(ledger.Reference()));
+    m_box->Project(ledger.Reference());
     if (m_box->IsEmpty()) FailRequest(E_INVALIDARG, "The area is empty.");
     m_box = Widened(*m_box, ledger.Tolerance());
   }

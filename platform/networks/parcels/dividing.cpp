@@ -35,7 +35,7 @@ DivideValues ValuesOf(const Ledger& ledger, const DivideParams& how) {
     values.method = DivideMethod::ProportionalArea;
   const Unit unit = ledger.Reference()->LinearUnit();
   values.size = how.dividePartAreaOrWidth * (values.method == DivideMethod::EqualArea ? SquareOf(unit) : unit).factor;
-  ThrowIfFailed(BearingToAngle(how.divideLineBearing, &values.angle));
+  values.angle = BearingToAngle(how.divideLineBearing);
   return values;
 }
 
@@ -66,8 +66,7 @@ std::vector<Shape> PiecesIn(const Shape& parcel, const Shape& lines) {
   const std::vector<Shape> snapped = SnapTogether(std::array{&parcel, &lines});
   std::vector<Shape> pieces;
   for (size_t line = 0; line < snapped[1].PartCount(); ++line) {
-    Shape inside;
-    ThrowIfFailed(Intersect(snapped[1].PartAt(line), snapped[0], kLineDimension, &inside));
+    const Shape inside = Intersect(snapped[1].PartAt(line), snapped[0], kLineDimension);
     for (size_t part = 0; part < inside.PartCount(); ++part) pieces.push_back(inside.PartAt(part));
   }
   return pieces;
@@ -167,7 +166,7 @@ void AddParcelLinesAndPoints(const Ledger& ledger, const Shape& lines, const Gui
   Shape parcel = ShapeIn(parent), drawn = lines;
   if (record == kNullGuid || !of || parcel.IsEmpty()) return;
   for (Shape* shape : {&parcel, &drawn}) {
-    ThrowIfFailed(Project(shape, ledger.Reference()));
+    Project(shape, ledger.Reference());
     if (shape->IsEmpty()) FailRequest(E_INVALIDARG, "A shape has no place in the fabric.");
   }
   Features made;

@@ -123,16 +123,15 @@ class Divider {
   std::vector<Shape> PiecesBetween(std::span<const Stretch> lines) const {
     const Shape cutter = PolylineOf(lines);
     const std::vector<Shape> snapped = SnapTogether(std::array{&m_polygon, &cutter});
-    std::vector<Shape> faces, right;
-    const HRESULT cut = snapped[1].IsEmpty() ? E_NO_CUT : Cut(snapped[0], snapped[1], &faces, &right);
-    if (cut != E_NO_CUT) ThrowIfFailed(cut);
-    ClearErrorInfo();
-    std::ranges::move(right, std::back_inserter(faces));
+    const auto faces = snapped[1].IsEmpty() ? std::nullopt : Cut(snapped[0], snapped[1]);
+    if (!faces) return {};
     std::multimap<double, Shape> byOffset;
-    for (const Shape& face : faces) {
-      for (Shape& piece : ThickPieces(face)) {
-        const double offset = m_sweep.OffsetOf(InteriorPoint(piece));
-        byOffset.emplace(offset, std::move(piece));
+    for (const std::vector<Shape>* side : {&faces->left, &faces->right}) {
+      for (const Shape& face : *side) {
+        for (Shape& piece : ThickPieces(face)) {
+          const double offset = m_sweep.OffsetOf(InteriorPoint(piece));
+          byOffset.emplace(offset, std::move(piece));
+        }
       }
     }
     std::vector<Shape> pieces;
@@ -170,7 +169,7 @@ std::optional<Division> ComputeDivideLines(const Shape& polygon, const DivideVal
   const bool hasSize = values.method == DivideMethod::ProportionalArea || values.size > 0;
   if (polygon.type != GeometryType::Polygon || values.count < 1 || !hasSize) return Division();
   Shape valid = polygon;
-  ThrowIfFailed(Simplify(&valid));
+  Simplify(&valid);
   if (valid.OuterRingCount() > 1) FailRequest(E_INVALIDARG, "A parcel of several separate areas cannot be divided.");
   return valid.IsEmpty() ? Division() : Divider(valid, values).Divide();
 }

@@ -28,8 +28,7 @@ bool LiesLeftOf(const Shape& line, const Shape& parcel, double tolerance) {
 
 // The distances along the line at which it is cut, rising, from 0 to its length.
 std::vector<double> CutsOf(const Shape& line, const Shape& cutters, double tolerance) {
-  Shape crossings;
-  ThrowIfFailed(Intersect(line, cutters, kPointDimension, &crossings));
+  const Shape crossings = Intersect(line, cutters, kPointDimension);
   // A cutter that was clipped to the parcel may end a hair before the line.
   std::vector<Vertex> places = EndsOf(cutters);
   for (size_t i = 0; i < crossings.VertexCount(); ++i) places.push_back(crossings.VertexAt(i));

@@ -92,9 +92,7 @@ class Traverse {
 }  // namespace
 
 std::optional<Unit> AreaUnitOf(const Variant& code) {
-  Unit unit;
-  return code.IsInteger() && FindAreaUnit(static_cast<int32_t>(code.Integer()), &unit) == S_OK ? std::optional(unit)
-                                                                                               : std::nullopt;
+  return code.IsInteger() ? FindAreaUnit(static_cast<int32_t>(code.Integer())) : std::nullopt;
 }
 
 void PutStatedArea(const Feature& parcel, std::span<const AreaShare> shares, int32_t areaUnit) {

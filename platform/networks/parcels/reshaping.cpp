@@ -103,10 +103,9 @@ Shape ClipperOf(const Ledger& ledger, const Features& clippers, const std::optio
   if (drawn && !drawn->IsEmpty()) {
     polygon = drawn->type == GeometryType::Envelope ? PolygonShape(drawn->Bounds()) : *drawn;
     if (polygon.type != GeometryType::Polygon) FailRequest(E_INVALIDARG, "The clipping geometry is no polygon.");
-    ThrowIfFailed(Project(&polygon, ledger.Reference()));
-    if (polygon.IsEmpty())
+    if (!Project(&polygon, ledger.Reference()))
       FailRequest(E_INVALIDARG, "The clipping geometry has no place in the fabric's spatial reference.");
-    ThrowIfFailed(Simplify(&polygon));
+    Simplify(&polygon);
     shapes.push_back(&polygon);
   }
   if (shapes.empty()) FailRequest(E_INVALIDARG, "There is nothing to clip with.");
@@ -120,7 +119,7 @@ Shape FittedTo(const Features& parents, const Shape& clipper) {
   std::erase_if(shapes, [&](const Shape* parent) { return !parent->Bounds().Intersects(near); });
   shapes.push_back(&clipper);
   Shape fitted = SnapTogether(shapes, kTolerancesOfNarrowestStrip).back();
-  ThrowIfFailed(Simplify(&fitted));
+  Simplify(&fitted);
   return fitted;
 }
 

@@ -5,29 +5,23 @@ namespace {
 
 Vertex Projected(const Projector& projector, const Vertex& place) {
   Shape point = PointShape({place.x, place.y});
-  ThrowIfFailed(projector.Apply(&point));
-  if (point.IsEmpty()) Fail(E_FAIL, "A point of the fabric has no place on the globe.");
+  if (!projector.Apply(&point)) Fail(E_FAIL, "A point of the fabric has no place on the globe.");
   return point.VertexAt(0);
 }
 
 }  // namespace
 
 ComPtr<ISpatialReference> LocalPlaneAt(const Vertex& place, ISpatialReference* reference) {
-  ComPtr<ISpatialReference> globe, local;
-  std::shared_ptr<const Projector> there;
-  ThrowIfFailed(FindReference(kWgs84, 0, globe.Out()));
-  ThrowIfFailed(Projector::Create(reference, globe, &there));
-  const Vertex onGlobe = Projected(*there, place);
-  ThrowIfFailed(LocalReference(onGlobe.x, onGlobe.y, local.Out()));
-  return local;
+  const Vertex onGlobe = Projected(*Projector::Create(reference, FindReference(kWgs84)), place);
+  return LocalReference(onGlobe.x, onGlobe.y);
 }
 
 SurveyPlane::SurveyPlane(ISpatialReference* reference, const Envelope& box)
     : m_metresOfUnit(reference->LinearUnit().factor), m_middle(box.Center()) {
   if (reference->Kind() != ReferenceKind::Geographic) return;
   const ComPtr<ISpatialReference> local = LocalPlaneAt(m_middle, reference);
-  ThrowIfFailed(Projector::Create(reference, local, &m_there));
-  ThrowIfFailed(Projector::Create(local, reference, &m_back));
+  m_there = Projector::Create(reference, local);
+  m_back = Projector::Create(local, reference);
 }
 
 Vertex SurveyPlane::ToPlane(const Vertex& place) const {

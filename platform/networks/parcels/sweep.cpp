@@ -24,7 +24,7 @@ Vertex Between(const Vertex& a, const Vertex& b, double share) {
 Sweep::Sweep(const Shape& polygon, double angle, bool fromLeft)
     : m_reference(polygon.reference), m_cosine(std::cos(angle)), m_sine(std::sin(angle)), m_side(fromLeft ? 1 : -1) {
   if (m_reference && m_reference->Kind() == ReferenceKind::Geographic) {
-    ThrowIfFailed(Projector::Create(m_reference, LocalPlaneAt(polygon.Bounds().Center(), m_reference), &m_toPlane));
+    m_toPlane = Projector::Create(m_reference, LocalPlaneAt(polygon.Bounds().Center(), m_reference));
     m_tolerance = TolerancesOf(m_reference).xy * kMetresOfDegree;
   } else {
     m_origin = polygon.Bounds().Center();
@@ -39,7 +39,7 @@ Sweep::Sweep(const Shape& polygon, double angle, bool fromLeft)
 
 std::vector<Sweep::Corner> Sweep::CornersOf(const Shape& shape) const {
   Shape flat = shape;
-  if (m_toPlane) ThrowIfFailed(m_toPlane->Apply(&flat));
+  if (m_toPlane) m_toPlane->Apply(&flat);
   if (flat.VertexCount() != shape.VertexCount()) Fail(E_INVALIDARG, "The parcel has no place on the globe.");
   std::vector<Corner> corners;
   for (size_t i = 0; i < flat.VertexCount(); ++i) {
@@ -52,7 +52,7 @@ std::vector<Sweep::Corner> Sweep::CornersOf(const Shape& shape) const {
 
 std::vector<Sweep::Ring> Sweep::RingsOf(Shape polygon) const {
   // So that holes run against their outer ring, and their areas count off.
-  ThrowIfFailed(Simplify(&polygon));
+  Simplify(&polygon);
   Densify(&polygon, m_toPlane ? kLongestEdgeInDegrees : 0, TolerancesOf(m_reference).xyResolution);
   const std::vector<Corner> corners = CornersOf(polygon);
   std::vector<Ring> rings;

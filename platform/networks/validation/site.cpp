@@ -32,7 +32,7 @@ class FeatureReader {
     ForEachRow(m_table, InBox(box), [&](const Cell* cells, int64_t id) {
       if (!IsSeen(cells)) return;
       Feature feature{.id = id, .floor = IntegerIn(cells, m_floor)};
-      ThrowIfFailed(ReadStored(cells[m_info->shape].View(), m_reference, &feature.shape));
+      ReadStored(cells[m_info->shape].View(), m_reference, &feature.shape);
       feature.bounds = feature.shape.Bounds();
       if (!IsOutOfReach(feature)) features.push_back(std::move(feature));
     });
@@ -46,13 +46,14 @@ class FeatureReader {
     constexpr double kSurelyWithin = 1e9;
     const Envelope& box = feature.bounds;
     if (std::max({-box.xMin, -box.yMin, box.xMax, box.yMax}) < kSurelyWithin) return false;
-    Shape common;
-    const HRESULT met = Guarded([&] { return Intersect(feature.shape, feature.shape, kAreaDimension, &common); });
-    if (Succeeded(met)) return false;
-    const std::optional<ErrorInfo> reason = TakeErrorInfo();
-    FormattingLogger(kLogDegraded, "Validate", met)
-        .Log("Row %d of %s is not judged: %s", feature.id, m_info->name, reason ? reason->description : String());
-    return true;
+    try {
+      Intersect(feature.shape, feature.shape, kAreaDimension);
+      return false;
+    } catch (const HResultError& failure) {
+      FormattingLogger(kLogDegraded, "Validate", failure.code)
+          .Log("Row %d of %s is not judged: %s", feature.id, m_info->name, failure.text);
+      return true;
+    }
   }
 
   static int64_t IntegerIn(const Cell* cells, int field) {

@@ -18,10 +18,10 @@ namespace {
 void FitArea(ISpatialReference* reference, Shape* area) {
   if (area->type != GeometryType::Polygon && area->type != GeometryType::Envelope)
     Fail(E_INVALIDARG, "The area to validate is a polygon or an envelope.");
-  ThrowIfFailed(Project(area, reference));
+  Project(area, reference);
   if (area->type == GeometryType::Envelope) *area = PolygonShape(area->Bounds());
   area->reference = reference;
-  ThrowIfFailed(Simplify(area));
+  Simplify(area);
   if (area->IsEmpty()) Fail(E_INVALIDARG, "The area to validate covers nothing of the topology's plane.");
 }
 
@@ -42,14 +42,13 @@ std::vector<Shape> TakeDirtyAreas(ITable* table, const Shape& area) {
   std::vector<Shape> taken;
   IdSet clean;
   ForEachRow(table, area.IsEmpty() ? QueryFilter() : InBox(bounds), [&](IRow* row) {
-    Shape dirty = WithinReach(ShapeIn(row)), inside, outside;
+    Shape dirty = WithinReach(ShapeIn(row)), outside;
     if (dirty.IsEmpty()) return clean.Add(row->Id());
     if (!area.IsEmpty() && !(isBox && bounds.Contains(dirty.Bounds()))) {
-      ThrowIfFailed(Intersect(dirty, area, kAreaDimension, &inside));
+      Shape inside = Intersect(dirty, area, kAreaDimension);
       if (inside.IsEmpty()) return;
-      ThrowIfFailed(Difference(dirty, area, &outside));
       // What is thinner lies within the reach of the check.
-      outside = Gather(ThickPieces(outside));
+      outside = Gather(ThickPieces(Difference(dirty, area)));
       dirty = std::move(inside);
     }
     taken.push_back(std::move(dirty));

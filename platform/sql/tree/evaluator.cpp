@@ -249,7 +249,7 @@ class Evaluator {
     for (const NodePtr& operand : node.operands)
       arguments.push_back(ToRow(ValueOf(*operand), operand->type, m_scratch));
     Cell result;
-    if (const HRESULT read = m_environment.readClass(arguments, &result); Failed(read)) Fail(read);
+    result = m_environment.readClass(arguments);
     if (result.kind == Cell::Text || result.kind == Cell::Blob) {
       result.bytes = m_scratch.Keep(String(result.View())).bytes;
     }

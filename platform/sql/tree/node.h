@@ -76,8 +76,7 @@ struct Node {
   const Node& operator[](size_t i) const { return *operands[i]; }
 };
 
-// Thrown while a text is read; the functions of expression.h catch it.
-[[noreturn]] inline void Reject(int32_t code, std::string_view text) { throw SqlError{code, String(text)}; }
+[[noreturn]] inline void Reject(int32_t reason, std::string_view piece) { throw SqlError(reason, piece); }
 
 constexpr bool IsNumber(Type type) { return type == Type::Integer || type == Type::Real; }
 constexpr bool IsText(Type type) { return type == Type::Text || type == Type::Guid; }

@@ -35,7 +35,7 @@ class TableAppender : public Appender {
   // Null at the end.
   virtual const Cell* Step(int64_t* id) = 0;
   virtual void ReadValue(const Column& column, const Cell& cell, Variant* value) {
-    ThrowIfFailed(CellToVariant(cell, m_fields[column.source].type, value));
+    *value = CellToVariant(cell, m_fields[column.source].type);
   }
   virtual void ReadGeometry(const Cell* cells, DataObject* row) = 0;
 
@@ -98,9 +98,7 @@ class FileGDBAppender final : public TableAppender {
 
   void ReadGeometry(const Cell* cells, DataObject* row) override {
     if (m_info->shape < 0) return;
-    Variant shape;
-    ThrowIfFailed(CellToVariant(cells[m_info->shape], FieldType::Geometry, &shape, m_reference));
-    row->geometry = query<IGeometry>(shape.Object());
+    row->geometry = query<IGeometry>(CellToVariant(cells[m_info->shape], FieldType::Geometry, m_reference).Object());
   }
 
   const ComPtr<ITable> m_source;
@@ -130,7 +128,7 @@ class CSVAppender final : public TableAppender {
     if (Take(info, "sourceSR", &m_reference) != S_OK && IsGiven(info, "sourceSR")) {
       Fail(RefuseParameter(E_PARAMETER_VALUE, "sourceSR"));
     }
-    if (!m_reference) ThrowIfFailed(FindReference(kWgs84, 0, m_reference.Out()));
+    if (!m_reference) m_reference = FindReference(kWgs84);
   }
 
  private:
@@ -162,15 +160,9 @@ class CSVAppender final : public TableAppender {
   }
 
   void ReadGeometry(const Cell*, DataObject* row) override {
-    const std::optional<Vertex> place = m_grid >= 0 ? ReadGridSquare() : ReadCoordinates();
-    if (place) ThrowIfFailed(MakeGeometry(PointShape(*place, m_reference), row->geometry.Out()));
-  }
-
-  std::optional<Vertex> ReadGridSquare() const {
-    Vertex place;
-    if (FromGridNotation(m_rows->Spelling(m_grid), m_reference, &place.x, &place.y) == S_OK) return place;
-    ClearErrorInfo();
-    return std::nullopt;
+    const std::optional<Vertex> place =
+        m_grid >= 0 ? FromGridNotation(m_rows->Spelling(m_grid), m_reference) : ReadCoordinates();
+    if (place) row->geometry = MakeGeometry(PointShape(*place, m_reference));
   }
 
   std::optional<Vertex> ReadCoordinates() const {

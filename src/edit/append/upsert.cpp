@@ -65,15 +65,15 @@ String UpsertMatcher::ReadKey(const DataObject& row) {
     if (m_field->type == FieldType::OID || m_field->type == FieldType::GlobalID) return {};
     Fail(E_FAIL, Format("Upsert matching field %s cannot have an empty or null value in the source row.", name));
   }
-  Cell cell;
-  if (Failed(VariantToCell(*value, m_field->type, &m_memory, &cell))) {
+  std::optional<Cell> cell = VariantToCell(*value, m_field->type, &m_memory);
+  if (!cell) {
     const Cell::Kind kind = CellKindOf(m_field->type);
     if ((kind != Cell::Int && kind != Cell::Real) || value->AsNumber()) return {};
     Fail(E_FAIL,
          Format("The value '%s' of the upsert matching field %s is no number.", FirstChars(value->AsText(), 80), name));
   }
-  if (m_toStoredTime) ThrowIfFailed(m_toStoredTime->Transform(std::span(&cell, 1)));
-  return KeyOf(cell);
+  if (m_toStoredTime) ThrowIfFailed(m_toStoredTime->Transform(std::span(&*cell, 1)));
+  return KeyOf(*cell);
 }
 
 void UpsertMatcher::FindRows() {

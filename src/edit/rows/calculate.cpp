@@ -16,21 +16,24 @@ constexpr std::string_view kMethod = "GraphicFeatureLayer::Calculate";
 // Once such a field exists and is read only, the parser refuses it by name only as a target.
 bool IsTarget(std::string_view statement, Fields fields, const String& name) {
   fields.Add({.name = name, .editable = false});
-  UpdatePlan plan;
-  SqlError error;
-  return Failed(ParseUpdate(statement, fields, &plan, &error)) && error.code == SqlError::kSyntax && error.text == name;
+  try {
+    ParseUpdate(statement, fields);
+    return false;
+  } catch (const SqlError& error) {
+    return error.reason == SqlError::kSyntax && error.piece == name;
+  }
 }
 
 String RefusalText(std::string_view statement, const Fields& fields, const SqlError& error) {
-  if (error.code == SqlError::kUnknownField) {
-    return Format(IsTarget(statement, fields, error.text)
+  if (error.reason == SqlError::kUnknownField) {
+    return Format(IsTarget(statement, fields, error.piece)
                       ? "Could not find standard field name, '%s', in layer field info map."
                       : "ColumnName='%s' not found in field name map.",
-                  error.text);
+                  error.piece);
   }
-  if (error.code == SqlError::kTypes) {
+  if (error.reason == SqlError::kTypes) {
     return Format("Semantic failure; expression result type does not match field type for assignment, '%s'.",
-                  error.text);
+                  error.piece);
   }
   if (!StartsWithNoCase(Trim(statement), "UPDATE")) return "The parsed sql statement was not a valid update statement.";
   return "Call to SqlParse::ParseSqlStatement(..) failed.";
@@ -48,8 +51,9 @@ class LayerCalculator {
   }
 
   void Parse(std::string_view statement) {
-    SqlError error;
-    if (Failed(ParseUpdate(statement, m_fields, &m_plan, &error))) {
+    try {
+      m_plan = ParseUpdate(statement, m_fields);
+    } catch (const SqlError& error) {
       Fail(E_FAIL, RefusalText(statement, m_fields, error));
     }
     for (auto& [field, value] : m_plan.targets) value = InZone(value, m_layer.time.dates, &m_fields[field]);
@@ -83,8 +87,9 @@ class LayerCalculator {
  private:
   void ReadCells(const Expression& expression, IRow* row) {
     for (int field : expression.UsedFields()) {
-      const Variant value = row->GetValue(m_columns[field]);
-      ThrowIfFailed(VariantToCell(value, m_fields[field].type, &m_memory[field], &m_cells[field]));
+      const auto cell = VariantToCell(row->GetValue(m_columns[field]), m_fields[field].type, &m_memory[field]);
+      if (!cell) Fail(E_FIELD_VALUE);
+      m_cells[field] = *cell;
     }
   }
 
@@ -93,17 +98,18 @@ class LayerCalculator {
     ReadCells(expression, row);
     m_environment.texts.clear();
     Cell result;
-    if (Failed(expression.Evaluate(m_cells.data(), m_environment, &result))) {
+    try {
+      result = expression.Evaluate(m_cells.data(), m_environment);
+    } catch (const HResultError&) {
       Fail(E_FAIL, Format("Call to Assignment::Evaluate(..) failed while evaluating '%s = %s'", target.name,
                           expression.Text()));
     }
-    Variant value;
-    if (Failed(CellToVariant(result, expression.Type(), &value)) || Failed(FitValue(value, target.type, &value))) {
-      Fail(E_FAIL, Format("Could not change type for FieldName='%s'.", target.name));
-    }
+    std::optional<Variant> value = TryCellToVariant(result, expression.Type());
+    if (value) value = FitValue(*value, target.type);
+    if (!value) Fail(E_FAIL, Format("Could not change type for FieldName='%s'.", target.name));
     // An expression can put together what no single value of the request shows.
-    ThrowIfFailed(ScreenMarkup(m_layer, field, value, &value));
-    ThrowIfFailed(row->PutValue(m_columns[field], value));
+    ThrowIfFailed(ScreenMarkup(m_layer, field, *value, &*value));
+    ThrowIfFailed(row->PutValue(m_columns[field], *value));
   }
 
   const GraphicFeatureLayer& m_layer;

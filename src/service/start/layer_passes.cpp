@@ -73,11 +73,10 @@ void TellFlaws(const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
   const auto tell = [&](const char* member, std::string_view flaw) {
     LogWarning(kLayerMethod, "Layer %d (%s): its '%s' %s", layer.id, layer.name, member, flaw);
   };
-  String condition;
-  ExpressionPtr parsed;
-  if (Failed(BindUser(ofMap.info.definition, "somebody", &condition)) ||
-      Failed(ParseSql(condition, SqlKind::Where, info->fields, &parsed))) {
-    tell("definition", "cannot be used, so no request will find a row. " + TakeFailureText(E_INVALID_SQL));
+  try {
+    ParseSql(BindUser(ofMap.info.definition, "somebody"), SqlKind::Where, info->fields);
+  } catch (const SqlError& refusal) {
+    tell("definition", "cannot be used, so no request will find a row. " + refusal.text);
   }
   for (const String& name : {ofMap.time.start, ofMap.time.end}) {
     const int field = info->fields.Find(name);

@@ -32,9 +32,8 @@ ComPtr<ISpatialReference> ReadReplicaSpatialReference(const ReplicaRequest& requ
   ComPtr<ISpatialReference> reference;
   if (IsGiven(input, key)) {
     Variant value;
-    if (Failed(input->GetVariant(key, &value)) || Failed(ReadReference(value, reference.Out()))) {
-      Fail(E_INVALIDARG, refusal);
-    }
+    const auto read = [&] { return ReadReference(value); };
+    if (Failed(input->GetVariant(key, &value)) || Failed(GuardedOut(&reference, read))) Fail(E_INVALIDARG, refusal);
   }
   return IsUsable(reference) ? reference : request.call.server.info->spatialReference;
 }
@@ -46,7 +45,9 @@ ComPtr<IGeometry> ReadArea(const ReplicaRequest& request, const Wording& wording
   if (isOptional && !IsGiven(parameters.input, c_geometry)) return nullptr;
 
   Shape shape;
-  if (ReadShapeParameter(parameters.input, c_geometry, parameters.geometryType, &shape) != S_OK) {
+  try {
+    shape = ReadShapeParameter(parameters.input, c_geometry, parameters.geometryType);
+  } catch (const HResultError&) {
     Fail(E_INVALIDARG, "Failed to parse geometry from input JSON");
   }
   const bool hasInputReference = IsGiven(parameters.input, kInputReference);
@@ -58,9 +59,7 @@ ComPtr<IGeometry> ReadArea(const ReplicaRequest& request, const Wording& wording
              hasInputReference ? "the value of the parameter inSR." : "the service' spatial reference.");
     shape.reference = inputReference;
   }
-  ComPtr<IGeometry> area;
-  ThrowIfFailed(MakeGeometry(std::move(shape), area.Out()));
-  return area;
+  return MakeGeometry(std::move(shape));
 }
 
 void ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDescription& description) {
@@ -73,9 +72,7 @@ void ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDes
   description.reference = ReadReplicaSpatialReference(request, "replicaSR", wording.badReplicaReference);
   if (!IsUsable(description.reference)) description.reference = nullptr;
   // KML knows no other, and the request's datum transformations are chosen by where they lead.
-  if (request.parameters.dataFormat == SyncDataFormat::KML) {
-    ThrowIfFailed(FindReference(kWgs84, 0, description.reference.Out()));
-  }
+  if (request.parameters.dataFormat == SyncDataFormat::KML) description.reference = FindReference(kWgs84);
 }
 
 HRESULT RefuseVersion(const ServerAndRestLogReporter& reporter, HRESULT failure) {

@@ -18,7 +18,8 @@ void AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields
   LogTrace(kMethod, "Expand layers by parsing expression for attribute rule: '%s'.", rule.name);
   const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
   ExpressionPtr expression;
-  if (const HRESULT parsed = ParseRule(rule.expression, kind, fields, &expression); Failed(parsed)) {
+  const HRESULT parsed = GuardedOut(&expression, [&] { return ParseRule(rule.expression, kind, fields); });
+  if (Failed(parsed)) {
     Fail(Logged(parsed, kMethod, "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId,
                 rule.name));
   }

@@ -73,16 +73,18 @@ class ChangeTables {
     const int field = m_fields.Find(name);
     const FieldType type = field < 0 ? FieldType::OID : m_fields[field].type;
     if (type == FieldType::OID || type == FieldType::GlobalID || type == FieldType::Geometry) return;
-    if (Failed(VariantToCell(value, type, &m_memory[field], &m_cells[field]))) PutMisfit(field);
+    m_cells[field] = VariantToCell(value, type, &m_memory[field]).value_or(MisfitFor(field));
     NoteChanged(field);
   }
 
   void PutShape(Shape shape) {
     const int field = m_fields.FindType(FieldType::Geometry);
-    if (Project(&shape, m_reference) == S_OK && Succeeded(WriteStored(shape, 0, &m_memory[field]))) {
-      m_cells[field] = Cell::OfBlob(m_memory[field]);
-    } else {
-      PutMisfit(field);
+    m_cells[field] = MisfitFor(field);
+    try {
+      const bool isSound = Project(&shape, m_reference) && !TryWriteStored(shape, 0, &m_memory[field]);
+      if (isSound) m_cells[field] = Cell::OfBlob(m_memory[field]);
+    } catch (const HResultError&) {
+      // There is no way from its reference to that of the class.
     }
     NoteChanged(field);
   }
@@ -105,9 +107,8 @@ class ChangeTables {
     return kind == Change::Delete ? "GraphicOrvane::WriteDeleteFeatures" : "GraphicOrvane::WriteInsertOrUpdateFeatures";
   }
 
-  void PutMisfit(int field) {
-    ClearErrorInfo();
-    m_cells[field] = CellKindOf(m_fields[field].type) == Cell::Blob ? Cell::OfText("?") : Cell::OfBlob("?");
+  Cell MisfitFor(int field) const {
+    return CellKindOf(m_fields[field].type) == Cell::Blob ? Cell::OfText("?") : Cell::OfBlob("?");
   }
 
   void NoteChanged(int field) {

@@ -72,7 +72,7 @@ PackagePlan PlanPackage(const GraphicOrvane& service, const PackageRequest& requ
   if (IGeometry* area = request.description.queryGeometry) {
     Shape shape = area->Get();
     if (!IsUsable(shape.reference)) shape.reference = service.info->spatialReference;
-    ThrowIfFailed(MakeGeometry(std::move(shape), description.area.Out()));
+    description.area = MakeGeometry(std::move(shape));
   }
 
   ReplicaDatasets datasets(service, plan.options, description);
