@@ -11,7 +11,7 @@ ROOT = pathlib.Path(__file__).resolve().parent.parent
 ORDER = """
     com base json|xml geometry sql geodatabase networks plan map host
     module request layer controllers service writers rest assets3d query edit templates converters sync routes
-    sibling versionmanagement|validation|parcelfabric
+    sibling versionmanagement|validation|parcelfabric faces
 """
 LEVELS = {folder: level for level, folders in enumerate(ORDER.split()) for folder in folders.split("|")}
 

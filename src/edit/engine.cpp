@@ -222,7 +222,7 @@ PerformEditResults Edit::Attempt() {
   EditGuard guard(m_version);
   StartEditing(guard);
   EditTracker tracker(m_version);
-  const bool tracks = m_request.readServiceEdits && m_service.info->supportsReturnServiceEditsOption;
+  const bool tracks = m_request.readServiceEdits && m_service.info.supportsReturnServiceEditsOption;
   if (tracks) StartTracking(tracker);
   PerformEditResults results;
   results.serviceEditsMissing = m_request.readServiceEdits && !tracks;
@@ -274,7 +274,7 @@ void Edit::TakePreviousMoment() {
 
 void Edit::RunWork(EditSession& session) {
   if (const int64_t asked = m_options.utilityNetworkOptions; asked > 0 && WillLog(kLogEverything)) {
-    const int64_t supported = m_service.info->utilityNetworkOptions;
+    const int64_t supported = m_service.info.utilityNetworkOptions;
     Trace(
         "%s ApplyEditsOptions.UtilityNetworkOptions %d provided. Supported Utility Network Options: %d. Net Utility "
         "Network Options: %d",

@@ -86,7 +86,7 @@ void FeatureOperation::DeleteFeatures() {
     ThrowIfFailed(Take(parameters.input, c_objectIds, &ids));
     if (ids.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, c_objectIds));
   }
-  QueryFilter filter = SetupEditFilter(parameters, *m_layer, m_service.info->spatialReference);
+  QueryFilter filter = SetupEditFilter(parameters, *m_layer, m_service.info.spatialReference);
   if (!ids.empty()) {
     return Run(RequestFrom(parameters, EditOperationKind::DeleteByID, {m_layer->id}),
                [&](const EditOptions& options, EditOutcome& outcome) {

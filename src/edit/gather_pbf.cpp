@@ -49,7 +49,7 @@ std::vector<SplitEdit> ReadSplits(const ApplyEditsCall& call, const LayerEdit& e
   std::vector<SplitEdit> splits;
   for (const kelvoPBuffer::Split& sent : edit.splits()) {
     Shape shape;
-    const HRESULT decoded = DecodeShape(header, sent.cutter(), call.service.info->spatialReference, &shape);
+    const HRESULT decoded = DecodeShape(header, sent.cutter(), call.service.info.spatialReference, &shape);
     ThrowIfFailed(decoded);
     if (decoded == S_FALSE) Fail(E_FAIL, "A split needs a geometry.");
     SplitEdit& split = splits.emplace_back(SplitEdit{sent.has_object_id() ? sent.object_id() : -1});
@@ -94,7 +94,7 @@ ComPtr<IJSONObject> ReadAssetMapEdits(const LayerEdit& edit) {
 TableChanges ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header) {
   TableChanges changes;
   changes.layer = FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1);
-  const PbfFeatureReader reader(*changes.layer, edit, header, call.service.info->spatialReference);
+  const PbfFeatureReader reader(*changes.layer, edit, header, call.service.info.spatialReference);
   if (edit.adds_size() > 0) changes.adds = std::make_unique<PbfSource>(reader, edit.adds(), call);
   if (edit.updates_size() > 0) changes.updates = std::make_unique<PbfSource>(reader, edit.updates(), call);
   changes.deletes.assign(edit.deleted_object_ids().begin(), edit.deleted_object_ids().end());

@@ -8,7 +8,6 @@
 #include "geometry/geometry.h"
 #include "layer/orvane_layer_base.h"
 #include "map/map_server.h"
-#include "module/com_object.h"
 #include "module/property_info.h"
 #include "module/template_info.h"
 #include "networks/controller.h"
@@ -99,7 +98,7 @@ struct LayerTimeInfo {
   int32_t timeIntervalUnits = 0;
   // Of the start and end fields; null: UTC.
   ComPtr<ITimeReference> timeReference;
-  // Null until somebody has asked get_FullTimeExtent, which reads the data.
+  // Null until a caller outside the library has asked for it, which reads the data.
   ComPtr<ITimeValue> fullTimeExtent;
 
   // The published date fields that are neither start nor end, nor tracking dates kept in UTC.
@@ -146,25 +145,10 @@ struct LayerProtection {
   bool allFieldsTrusted = false, xssValidateInputOnly = false, xssRejectInvalidInput = false;
 };
 
-// Both lead to the object; only a feature layer answers the second.
-struct IDataObjectTable : IUnknown {
-  static constexpr Guid kIids[] = {"72EE5F8A-F039-48DA-B057-E61C7B6382DA"_guid,
-                                   "40360777-48A5-48E3-AAE9-1296D6F890F3"_guid,
-                                   "A5C0E4BC-8A6F-47E0-8320-5E51B5C312F2"_guid};
-
-  virtual GraphicFeatureLayer& Layer() noexcept = 0;
-};
-struct IGraphicFeatureLayer : Extends<IDataObjectTable> {
-  static constexpr Guid kIids[] = {"D932A966-DAD8-4D0E-8807-DEAD0DAE0AAC"_guid,
-                                   "27C6FF5D-631C-4E80-A77C-2C7229BB7B10"_guid,
-                                   "537F00E4-4D5C-4BE9-9AC9-125731DB86BF"_guid};
-};
-
 // One feature layer or standalone table of the service, filled by layer/initialization.h. Its operations are free
-// functions in the headers beside this one.
-class GraphicFeatureLayer final : public ComObject<IGraphicFeatureLayer, IMapTableTimeInfo, IPersistStream,
-                                                   IXMLSerialize, DocumentVersionSupport, INoPersistInMireloDocument>,
-                                  public OrvaneLayerBase {
+// functions in the headers beside this one. Several hold it, so it is counted; callers outside the library see it as
+// faces/layer_object.h shows it.
+class GraphicFeatureLayer : public Object<IUnknown>, public OrvaneLayerBase {
  public:
   // Table or FeatureLayer.
   explicit GraphicFeatureLayer(OrvaneLayerType mode = OrvaneLayerType::FeatureLayer) { type = mode; }
@@ -191,29 +175,6 @@ class GraphicFeatureLayer final : public ComObject<IGraphicFeatureLayer, IMapTab
   LayerProtection protection;
   // See layer/membership.h.
   Membership membership;
-
-  const ClassIdentity& Identity() const noexcept override {
-    return IsTable() ? kDataObjectTableClass : kGraphicFeatureLayerClass;
-  }
-  bool Answers(const Guid& iid) override;
-  GraphicFeatureLayer& Layer() noexcept override { return *this; }
-
-  HRESULT get_SupportsTime(bool* supports) noexcept override;
-  HRESULT get_StartTimeFieldName(String* field) noexcept override;
-  HRESULT get_EndTimeFieldName(String* field) noexcept override;
-  HRESULT get_TimeValueFormat(String* format) noexcept override;
-  HRESULT get_TrackIDFieldName(String* field) noexcept override;
-  HRESULT get_TimeReference(ITimeReference** reference) noexcept override;
-  HRESULT get_FullTimeExtent(ITimeValue** extent) noexcept override;
-  HRESULT get_TimeInterval(double* interval) noexcept override;
-  HRESULT get_TimeIntervalUnits(int32_t* units) noexcept override;
-
-  HRESULT GetClassID(Guid* classId) noexcept override { return GetCLSID(classId); }
-  HRESULT IsDirty() noexcept override { return S_OK; }
-  HRESULT Load(IStream* stream) noexcept override;
-  HRESULT Save(IStream* stream, bool clearDirty) noexcept override;
-  HRESULT Serialize(IXMLSerializeData* data) noexcept override;
-  HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
 };
 
 }  // namespace orvane

@@ -13,6 +13,8 @@
 namespace orvane {
 namespace {
 
+constexpr double kDescriptionVersion = 10.1;
+
 void AddMembers(IJSONObject* json, std::initializer_list<std::pair<std::string_view, Variant>> members) {
   for (const auto& [key, value] : members) json->Put(key, value);
 }
@@ -201,6 +203,24 @@ void AddInfoInEstimates(const ServiceFacts& info, IJSONObject* json) {
 }
 
 }  // namespace
+
+void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
+  if (!mapServer) Fail(E_POINTER);
+  const ComPtr<IMap> map = mapServer->GetMap();
+  info.mapServer = mapServer;
+  info.currentVersion = kDescriptionVersion;
+  info.serviceDescription = map->Info().serviceDescription;
+  info.description = map->Info().description;
+  info.copyrightText = map->Info().copyright;
+  info.documentInfo = map->Info().documentInfo;
+  info.datesInUnknownTimezone = mapServer->DatesInUnknownTimeZone();
+  info.maxRecordCount = mapServer->GetMaxRecordCount();
+  ThrowIfFailed(mapServer->GetMaxRecordCountFactor(&info.maxRecordCountFactor));
+  info.fullExtent = MakeEnvelope(map->GetExtent(true));
+  info.initialExtent = MakeEnvelope(map->GetExtent(false));
+  info.spatialReference = info.initialExtent->Box().reference;
+  info.units = LookupUnitCode(info.spatialReference);
+}
 
 void QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json) {
   const ServiceCapabilities may(options.capabilities);

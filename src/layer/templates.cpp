@@ -147,8 +147,8 @@ class TemplateMaker {
     TemplateInfo made{.name = from.name,
                       .description = from.description,
                       .defaultTool = TranslateTemplateTool(m_layer, from),
+                      .prototype = PrototypeOf(from.values, m_layer.fields.propertyInfos),
                       .thumbnail = from.thumbnail};
-    ThrowIfFailed(SetPrototype(made, {ObjectState::Feature, from.values}, m_layer.fields.propertyInfos));
     (type ? type->templates : m_layer.types.templates).push_back(std::move(made));
   }
 

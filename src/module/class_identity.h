@@ -19,6 +19,8 @@ struct ClassIdentity {
 
 inline constexpr ClassIdentity kGraphicOrvaneClass = {"C2B5871E-B795-4EF2-8330-C716428633C0"_guid, "GraphicOrvane",
                                                       nullptr, "kelvoCarto.GraphicOrvane"};
+// The interface that failures of its methods name.
+inline constexpr Guid kServiceInterface = "3DF5BCFD-5945-4DD6-BDD1-5C3357B8209C"_guid;
 inline constexpr ClassIdentity kConfigurationFactoryClass = {"44204A51-68C6-482E-BA3A-AF249B3334E8"_guid,
                                                              "OrvaneConfigurationFactory", nullptr,
                                                              "kelvoCarto.OrvaneConfigurationFactory"};

@@ -4,13 +4,6 @@
 
 namespace orvane {
 
-void RemoveNonEditableProperties(DataObject& object, const PropertyInfos& fields) {
-  if (!object.properties) return;
-  for (const PropertyInfo& field : fields) {
-    if (!field.editable) ThrowIfFailed(object.properties->RemoveProperty(field.name));
-  }
-}
-
 String LayerOidArrayToString(int32_t layerId, std::string_view objectIdField, const DataObjectArray& objects) {
   std::vector<String> pairs;
   for (const DataObject& object : objects) {

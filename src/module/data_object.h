@@ -60,8 +60,6 @@ struct DataObjectGroups {
   bool exceeded = false;  // as in DataObjects
 };
 
-void RemoveNonEditableProperties(DataObject& object, const PropertyInfos& fields);
-
 // For the log: "(LayerOrTableID, OID) Array = [(0, 7), (0, -1)]".
 String LayerOidArrayToString(int32_t layerId, std::string_view objectIdField, const DataObjectArray& objects);
 

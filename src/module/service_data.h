@@ -1,8 +1,10 @@
 #pragma once
 
+#include <variant>
+
 #include "base/property_set.h"
 #include "base/text.h"
-#include "module/platform.h"
+#include "module/data_object.h"
 
 // The answer of a COM or SOAP query, and the options that choose its form.
 namespace orvane {
@@ -22,11 +24,10 @@ struct ServiceDataOptions {
   bool IsNative() const { return EqualNoCase(format, "Native"); }
 };
 
-// The answer to such a query. The options say which of `object`, `embeddedData` and `uri` holds the result.
+// The answer to such a query. The options say which of `objects`, `embeddedData` and `uri` holds the result.
 struct ServiceData {
   ServiceDataOptions options;
-  // The object round DataObjects or DataObjectGroups.
-  ComPtr<IUnknown> object;
+  std::variant<std::monostate, DataObjects, DataObjectGroups> objects;
   String embeddedData;
   String uri;
   // The caller's copy is current, and there is no result.

@@ -1,8 +1,7 @@
 #include "module/template_info.h"
 
+#include "com/persist.h"
 #include "json/vocabulary.h"
-#include "module/value_classes.h"
-#include "xml/members.h"
 
 namespace orvane {
 
@@ -11,12 +10,14 @@ std::string_view DrawingToolToString(DrawingTool tool) {
   return name.empty() ? "NoKnownToolName" : name;
 }
 
-HRESULT SetPrototype(TemplateInfo& info, const DataObject& source, const PropertyInfos& fields) {
-  DataObject prototype = source;
-  RETURN_IF_FAILED(UnshareMembers(ValueTraits<DataObject>::kType, &prototype));
-  RemoveNonEditableProperties(prototype, fields);
-  info.prototype = std::move(prototype);
-  return S_OK;
+DataObject PrototypeOf(IPropertySet* values, const PropertyInfos& fields) {
+  ComPtr<IUnknown> copy;
+  ThrowIfFailed(CloneOrShare(values, copy.Out()));
+  DataObject prototype{ObjectState::Feature, query<IPropertySet>(copy)};
+  for (const PropertyInfo& field : fields) {
+    if (prototype.properties && !field.editable) ThrowIfFailed(prototype.properties->RemoveProperty(field.name));
+  }
+  return prototype;
 }
 
 }  // namespace orvane

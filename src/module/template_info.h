@@ -35,8 +35,8 @@ struct TemplateInfo {
 };
 using TemplateInfos = std::vector<TemplateInfo>;
 
-// The prototype becomes a deep copy of `source` with the values of editable fields only.
-HRESULT SetPrototype(TemplateInfo& info, const DataObject& source, const PropertyInfos& fields);
+// A feature with copies of the values of editable fields.
+DataObject PrototypeOf(IPropertySet* values, const PropertyInfos& fields);
 
 // A field's domain within a type: its own, or the table's, which is then only named.
 struct DomainInfo {

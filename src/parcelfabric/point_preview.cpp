@@ -3,7 +3,7 @@
 #include "geodatabase/features.pb.h"
 #include "geometry/encoding.h"
 #include "json/vocabulary.h"
-#include "rest/interfaces.h"
+#include "query/service_edits.h"
 #include "sibling/visible_rows.h"
 
 namespace orvane::parcelfabric {

@@ -60,14 +60,14 @@ void CheckCombinations(const QueryRequest& request) {
 int32_t GetLimit(const QueryRequest& request, const QueryFilter& filter, bool returnGeometry) {
   const QueryParameters& parameters = request.parameters;
   const int32_t limit = GetRecordLimit(request.layer, filter, parameters.resultType, returnGeometry);
-  const double factor = std::min<double>(parameters.maxRecordCountFactor, request.service.info->maxRecordCountFactor);
+  const double factor = std::min<double>(parameters.maxRecordCountFactor, request.service.info.maxRecordCountFactor);
   return filter.count <= 0 && factor > 1 ? static_cast<int32_t>(std::min<double>(limit * factor, INT32_MAX)) : limit;
 }
 
 QueryFilter ReadQueryFilter(const QueryRequest& request) {
   const auto& [service, reporter, layer, parameters, format] = request;
   const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
-  ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info->spatialReference : own;
+  ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info.spatialReference : own;
   const int32_t largestPage = GetLimit(request, {}, true);
   const bool isGeoJson = format == ResultFormat::GeoJson;
   QueryFilter filter;

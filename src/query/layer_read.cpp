@@ -37,7 +37,7 @@ ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, IS
                                                 std::string_view method) {
   if (IsUsable(wanted)) return wanted;
   LogStep(method, "Invalid Spatial Reference; will use Map's Spatial Reference for the query on layers.");
-  return service.info->spatialReference;
+  return service.info.spatialReference;
 }
 
 bool IsBudgetSpent(int32_t budget, std::string_view method) {

@@ -5,7 +5,6 @@
 #include "base/files.h"
 #include "com/work.h"
 #include "json/vocabulary.h"
-#include "module/value_classes.h"
 #include "query/query_answers.h"
 #include "request/output_files.h"
 #include "rest/metering.h"
@@ -18,7 +17,7 @@ namespace {
 
 // The three ways to give out one result, of which one is taken.
 struct Formats {
-  std::function<ComPtr<IUnknown>()> native;
+  std::function<decltype(ServiceData::objects)()> native;
   // The whole document; gives the number of objects written.
   std::function<int64_t(JSONWriter& writer)> json;
   Work<void(AMFWriter& writer)> amf;
@@ -52,7 +51,7 @@ ServiceData CreateResultServiceData(GraphicOrvane& service, const ServiceDataOpt
   data.options = options;
   data.notModified = false;
   if (options.IsNative()) {
-    data.object = formats.native();
+    data.objects = formats.native();
   } else if (EqualNoCase(options.format, "JSON")) {
     WriteJSON(service, formats, data);
   } else if (EqualNoCase(options.format, "AMF") && options.transportType == TransportType::Embedded && formats.amf) {
@@ -76,7 +75,7 @@ ServiceData CreateRelatedData(GraphicOrvane& service, const GraphicFeatureLayer&
                               const RelatedForm& form, const ServiceDataOptions& options) {
   return CreateResultServiceData(
       service, options,
-      {.native = [&] { return ToObject(std::move(records)); },
+      {.native = [&] { return std::move(records); },
        .json =
            [&](JSONWriter& writer) {
              JSONSerializerZRN serializer(writer, related, {.shapes = form.shapes});
@@ -113,7 +112,7 @@ ServiceData CreateFeatureSetData(GraphicOrvane& service, const GraphicFeatureLay
                                  const ShapeParameters& shapes, const ServiceDataOptions& options) {
   return CreateResultServiceData(
       service, options,
-      {.native = [&] { return ToObject(std::move(objects)); },
+      {.native = [&] { return std::move(objects); },
        .json =
            [&](JSONWriter& writer) {
              writer.StartObject();
@@ -141,7 +140,7 @@ ServiceData CreateLayerGroupsData(GraphicOrvane& service, DataObjectGroups group
                                   const ServiceDataOptions& options) {
   return CreateResultServiceData(
       service, options,
-      {.native = [&] { return ToObject(std::move(groups)); },
+      {.native = [&] { return std::move(groups); },
        .json = [&](JSONWriter& writer) { return WriteLayerGroups(service, std::move(groups), shapes, writer); },
        .amf = {}});
 }

@@ -103,7 +103,7 @@ String WrittenFeatures(const GraphicOrvane& service, const GraphicFeatureLayer& 
       LogStep("GraphicOrvane::GetEditedFeatures2",
               "Null or invalid spatial reference in the input. Using published map's (i.e., service') Spatial "
               "Reference.");
-      reference = service.info->spatialReference;
+      reference = service.info.spatialReference;
     }
     if (!IsUsable(reference)) reference = layer.geometry.spatialReference;
     if (!SameReference(reference, layer.geometry.spatialReference)) options.spatialReference = reference;

@@ -9,7 +9,8 @@
 #include "json/document.h"
 #include "module/platform.h"
 
-// What an operation has just edited, in the service's own JSON: the bodies of IOrvaneReturnServiceEdits.
+// What an operation has just edited, in the service's own JSON: for the servers beside the service, which
+// have the service only as an object of its host.
 namespace orvane {
 
 class GraphicOrvane;
@@ -26,5 +27,20 @@ std::optional<std::vector<ComPtr<IDataset>>> FilterEditedDatasets(const GraphicO
 // edited, and when a row is left over, which `exceeded` tells.
 ComPtr<IJSONObject> GetEditedFeatures(GraphicOrvane& service, IDataset* dataset, ISpatialReference* reference,
                                       int32_t& budget, bool& exceeded, int32_t multipatchOption);
+
+// For a sibling that has edited the service's data and tells its client what has changed.
+struct IOrvaneReturnServiceEdits : IUnknown {
+  static constexpr Guid kIids[] = {"52A9375D-82D9-4BD5-BD2F-1F5F018B06E1"_guid};
+
+  // The budget with which to begin.
+  virtual HRESULT GetMaxRecordCount(int32_t* count) noexcept = 0;
+  virtual HRESULT FilterEditedDatasets(std::span<const ComPtr<IDataset>> edited,
+                                       std::vector<ComPtr<IDataset>>* published) noexcept = 0;
+  virtual HRESULT GetLayerIdOfDataset(IDataset* dataset, int32_t* id) noexcept = 0;
+  virtual HRESULT GetEditedFeatures(IDataset* dataset, ISpatialReference* reference, int32_t* budget, bool* exceeded,
+                                    IJSONObject** features) noexcept = 0;
+  virtual HRESULT GetEditedFeatures2(IDataset* dataset, ISpatialReference* reference, int32_t* budget, bool* exceeded,
+                                     int32_t multipatchOption, IJSONObject** features) noexcept = 0;
+};
 
 }  // namespace orvane

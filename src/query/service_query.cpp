@@ -199,7 +199,7 @@ void HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   Parameters parameters;
   ThrowIfFailed(kServiceQueryParameters.Read(call.request.input, &parameters));
   RefuseNativeSql(parameters.sqlFormat, reporter);
-  const QueryFilter place = SetupPlaceFilter(parameters, call.server.info->spatialReference);
+  const QueryFilter place = SetupPlaceFilter(parameters, call.server.info.spatialReference);
 
   AnsweringFailure(reporter, "Query request failed.",
                    [&] { ServiceQuery(call, reporter, parameters, place).Answer(); });

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/caller.h"
+#include "module/com_object.h"
 #include "module/log.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"

@@ -1,7 +1,7 @@
 #include "rest/errors.h"
 
+#include "module/com_object.h"
 #include "module/results.h"
-#include "rest/interfaces.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -10,7 +10,7 @@ namespace {
 HRESULT Report(const GraphicOrvane& service, HRESULT failure, std::string_view text, std::string_view method,
                int32_t logCode) {
   LogMessage(kLogStep, method, logCode, text);
-  const Guid& iid = service.directComCall ? IidOf<IGraphicOrvane>() : InterfaceOf(RequestOrigin::Message);
+  const Guid& iid = service.directComCall ? kServiceInterface : InterfaceOf(RequestOrigin::Message);
   return SetComErrorInfo(kGraphicOrvaneClass, failure, text, iid);
 }
 

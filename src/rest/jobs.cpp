@@ -109,7 +109,7 @@ String ServicePropertiesText(const ServiceCall& call, std::string_view method) {
   properties->Put("serviceName", ServiceName());
   properties->Put("virtualOutputDir", map.virtualOutputDirectory);
   properties->Put("outputDir", map.outputDirectory);
-  properties->Put("maxRecordCount", call.server.info->maxRecordCount);
+  properties->Put("maxRecordCount", call.server.info.maxRecordCount);
   if (const String id = SettingText(map.server, c_serviceId).value_or(""); !id.empty()) {
     properties->Put(c_serviceId, id);
   } else {

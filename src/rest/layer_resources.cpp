@@ -33,7 +33,7 @@ constexpr char kRelationships[] = "relationships";
 
 DescriptionOptions OptionsOf(const GraphicOrvane& service, std::string_view capabilities,
                              const Parameters& parameters) {
-  return {capabilities, service.info->maxRecordCount, parameters.returnDomainNames};
+  return {capabilities, service.info.maxRecordCount, parameters.returnDomainNames};
 }
 
 ComPtr<IJSONObject> DescribeLayers(const GraphicOrvane& service, std::string_view hostCapabilities,

@@ -81,7 +81,7 @@ void AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descriptio
 
 ComPtr<IJSONObject> Describe(const GraphicOrvane& service, const RootRequest& request) {
   ComPtr<IJSONObject> description = MakeJSONObject();
-  QueryJSON(*service.info, {request.capabilities, request.relationships, request.cimVersion}, description);
+  QueryJSON(service.info, {request.capabilities, request.relationships, request.cimVersion}, description);
   AddDurableUrlSupport(service, description);
   if (request.updates) AddChangeTrackingInfo(service, description);
   description->Put("supportsUseEstimateForExceedsLimit", service.settings.useEstimateForExceedsLimit);
@@ -135,12 +135,12 @@ ComPtr<IJSONObject> Bundle(const GraphicOrvane& service, const RootRequest& requ
 
   const auto info = MakeJSONObject();
   LogTrace("GraphicOrvane::AddGeoExtents", "Adding geo extents in geographic coordinate system (srid: 4326).");
-  AddGeoExtent(service.info->fullExtent, "geoFullExtent", info);
-  AddGeoExtent(service.info->initialExtent, "geoInitialExtent", info);
+  AddGeoExtent(service.info.fullExtent, "geoFullExtent", info);
+  AddGeoExtent(service.info.initialExtent, "geoInitialExtent", info);
   if (request.advancedSymbols) info->Put("advancedDrawingInfos", AdvancedDrawingInfos(service, mapLayers));
 
   const auto resources = MakeJSONArray();
-  const DescriptionOptions options = {request.capabilities, service.info->maxRecordCount, request.domainNamesOnly};
+  const DescriptionOptions options = {request.capabilities, service.info.maxRecordCount, request.domainNamesOnly};
   resources->Put(Collection("layers", WriteLayersAndTables(service, mapLayers, mapTables, options)));
   if (request.relationships) {
     const auto list = MakeJSONObject();

@@ -57,7 +57,6 @@ void TimeStart(std::string_view method, Msg started, Msg ended, Start start) {
 
 GraphicOrvane::GraphicOrvane(std::span<const Route<GraphicOrvane>> routes, RouteHandler<GraphicOrvane> gate)
     : Object("GraphicOrvane", kDefaultCapabilities, InitREST(*this, routes, gate)),
-      info(Make<OrvaneInfo>()),
       m_lastConnectionCheck(MonotonicMilliseconds()) {}
 
 GraphicOrvane::~GraphicOrvane() = default;
@@ -77,7 +76,7 @@ HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
     TimeStart(kMethod, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
       if (!map.server) Fail(E_POINTER);
       ReadSettingsAndConnect(map.server, nullptr, properties, kMethod);
-      if (settings.syncEnabled && !info->mapDataSupportsSync) {
+      if (settings.syncEnabled && !info.mapDataSupportsSync) {
         LogError(kMethod, Msg::LayersNotReadyForSync);
         FailStart(E_ABORT, Msg::LayersNotReadyForSync);
       }
@@ -118,7 +117,6 @@ HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapPropertie
   return Guarded([&] {
     Disconnect();
     map.server = mapServer;
-    info = Make<OrvaneInfo>();
     ConnectToMap(*this, mapProperties);
     WarnIfFailed(Guarded([&] { NoticeBackup(data.workspace); }), "It is not known whether a backup was put back");
     m_events = std::make_unique<TableEvents>(layers, webhooks, m_listeners);
@@ -134,7 +132,7 @@ void GraphicOrvane::Disconnect() noexcept {
   layers.Clear();
   data = {};
   map = {};
-  info->Facts() = {};
+  info = {};
 }
 
 HRESULT GraphicOrvane::Shutdown() noexcept {

@@ -88,7 +88,7 @@ struct IGraphicOrvaneInit : IUnknown {
 class TableEvents;
 
 // The state of one feature service on one thread, and its life cycle. Operations are free functions that are handed
-// this object; the class that a host creates stands on top of it in routes/.
+// this object; the class that a host creates stands on top of it in faces/.
 //
 // It has a connection point for ITableEvents: from the next Activate on, a sink hears of each row that is written to a
 // layer, a table or their attachments.
@@ -99,14 +99,17 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
   explicit GraphicOrvane(std::span<const Route<GraphicOrvane>> routes = {}, RouteHandler<GraphicOrvane> gate = nullptr);
   ~GraphicOrvane() override;
 
+  // Plain state; the class in faces/ makes layers that callers outside the library can hold too.
+  virtual ComPtr<GraphicFeatureLayer> MakeLayer(OrvaneLayerType type) { return Make<GraphicFeatureLayer>(type); }
+
   ServiceSettings settings;
   ServiceMap map;
   DataFacts data;
   ServiceTimeZones time;
   OrvaneLayers layers;
   RelationshipRegistry relationships;
-  // What the root resource tells; never null.
-  ComPtr<OrvaneInfo> info;
+  // What the root resource tells.
+  ServiceFacts info;
   std::map<String, double, NoCaseLess> costUnitsPerRequest;
   // Every row that is written adds its bit here. Whoever saves an edit sends them; whoever undoes one calls Clear.
   WebhooksHelper webhooks;

@@ -4,7 +4,7 @@
 #include "geodatabase/edits.h"
 #include "geodatabase/table.h"
 #include "json/vocabulary.h"
-#include "rest/interfaces.h"
+#include "query/service_edits.h"
 #include "service/edit_events.h"
 #include "sibling/visible_rows.h"
 

@@ -85,7 +85,7 @@ void HandleREST_SharedTemplatesTemplatesResource(ServiceCall& call) {
   if (!ids.IsEmpty()) ThrowIfFailed(request.manager.store.Search({}, ids, TemplateStore::Definitions::Read, &found));
   std::erase_if(found, std::not_fn(MaySee));
   const ComPtr<ISpatialReference>& outSR = request.parameters.outSR;
-  AnswerTemplates(request.manager, found, outSR ? outSR : call.server.info->spatialReference, call);
+  AnswerTemplates(request.manager, found, outSR ? outSR : call.server.info.spatialReference, call);
 }
 
 void HandleREST_SharedTemplatesQueryOperation(ServiceCall& call) {

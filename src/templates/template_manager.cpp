@@ -70,7 +70,7 @@ DefinitionContext SharedTemplateManager::Context(ISpatialReference* reference, T
 }
 
 DefinitionContext SharedTemplateManager::ForInput() const {
-  return Context(service.info->spatialReference, [this](const Guid& dataset, std::string_view field, String* text) {
+  return Context(service.info.spatialReference, [this](const Guid& dataset, std::string_view field, String* text) {
     return IsTrusted(dataset, field) || ScreenInput(text);
   });
 }

@@ -2,10 +2,10 @@
 #include <future>
 
 #include "base/varint.h"
+#include "faces/com_values.h"
+#include "faces/interfaces.h"
 #include "geodatabase/features.pb.h"
 #include "geodatabase/objects3d.h"
-#include "rest/com_values.h"
-#include "rest/interfaces.h"
 #include "service/graphic_orvane.h"
 #include "street.h"
 #include "support/gdal.h"

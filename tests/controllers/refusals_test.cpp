@@ -1,4 +1,4 @@
-#include "edit/com_edits.h"
+#include "faces/com_edits.h"
 #include "service/graphic_orvane.h"
 #include "water.h"
 

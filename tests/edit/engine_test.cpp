@@ -2,7 +2,7 @@
 
 #include "base/process.h"
 #include "com/error_info.h"
-#include "edit/com_edits.h"
+#include "faces/com_edits.h"
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"

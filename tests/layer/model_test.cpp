@@ -158,7 +158,7 @@ TEST_F(LayerModel, TheTimeExtentOfOneUserIsNotKeptForTheNext) {
     SetCaller({.user = user});
     ComPtr<ITimeValue> extent;
     Date start = 0;
-    ASSERT_OK(table->get_FullTimeExtent(extent.Out()));
+    ASSERT_OK(query<IMapTableTimeInfo>(table)->get_FullTimeExtent(extent.Out()));
     Must(extent->GetStart(&start));
     EXPECT_EQ(start, expected);
   }

@@ -1,4 +1,5 @@
-#include "layer/orvane_info.h"
+#include "faces/layer_object.h"
+#include "faces/service_info.h"
 #include "support/stream_copy.h"
 #include "test_layers.h"
 #include "xml/message.h"
@@ -9,26 +10,26 @@ namespace {
 using ::testing::HasSubstr;
 using ::testing::Not;
 
-ComPtr<IMemoryStream> Saved(IPersistStream* object, int32_t document = kCurrentDocumentVersion) {
+ComPtr<IMemoryStream> Saved(const auto& object, int32_t document = kCurrentDocumentVersion) {
   ComPtr<IMemoryStream> stream = CreateMemoryStream();
   Must(stream->PutDocumentVersion(document));
-  Must(object->Save(stream, true));
+  Must(query<IPersistStream>(object)->Save(stream, true));
   Must(stream->Seek(0, SeekFrom::start));
   return stream;
 }
 
-String Xml(IXMLSerialize* object) {
+String Xml(const auto& object) {
   SoapMessage message("Stored");
   String text;
-  Must(object->Serialize(message.parameters));
+  Must(query<IXMLSerialize>(object)->Serialize(message.parameters));
   Must(WriteSoap(message, &text));
   return text;
 }
 
-HRESULT ReadXml(const String& text, IXMLSerialize* object) {
+HRESULT ReadXml(const String& text, const auto& object) {
   SoapMessage message;
   Must(ReadSoap(text, &message));
-  return object->Deserialize(message.parameters);
+  return query<IXMLSerialize>(object)->Deserialize(message.parameters);
 }
 
 class StoredLayer : public LayerTest {
@@ -57,7 +58,7 @@ TEST_F(StoredLayer, AStreamTurnsAUsedObjectIntoTheOneThatWasSaved) {
   const auto stream = Saved(roads);
   for (int round = 0; round < 2; ++round) {
     Must(stream->Seek(0, SeekFrom::start));
-    ASSERT_OK(used->Load(stream));
+    ASSERT_OK(query<IPersistStream>(used)->Load(stream));
     EXPECT_EQ(Xml(used), Xml(roads));
   }
   EXPECT_EQ(used->source.definitionExpression, "kind > 0");
@@ -68,7 +69,7 @@ TEST_F(StoredLayer, AStreamTurnsAUsedObjectIntoTheOneThatWasSaved) {
 
 TEST_F(StoredLayer, XmlCarriesTheDescription) {
   const String xml = Xml(Started(4));
-  const auto used = Make<GraphicFeatureLayer>();
+  const auto used = Make<LayerObject>();
   ASSERT_OK(ReadXml(Xml(Started(7)), used));
   ASSERT_OK(ReadXml(xml, used));
   EXPECT_EQ(Xml(used), xml);
@@ -97,7 +98,7 @@ TEST_F(StoredLayer, ATableIsAClassOfItsOwnWithoutGeometry) {
 TEST_F(StoredLayer, EveryDocumentVersionReadsWhatItWrote) {
   const auto roads = Started(4);
   for (const int32_t document : {4, 5, 8, 9}) {
-    const auto read = Make<GraphicFeatureLayer>();
+    const auto read = Make<LayerObject>();
     ASSERT_OK(read->Load(Saved(roads, document))) << document;
     EXPECT_EQ(read->description.minScale, 500);
     EXPECT_EQ(read->geometry.hasZ, document >= 5);

@@ -2,6 +2,8 @@
 
 #include <fstream>
 
+#include "faces/layer_object.h"
+
 namespace orvane::test {
 
 void LayerTest::LoadMap(std::string_view members) {
@@ -15,7 +17,7 @@ HRESULT LayerTest::Start(int32_t id, ComPtr<GraphicFeatureLayer>* layer) {
   ComPtr<IMapLayer> ofMap;
   Must(map->GetLayer(id, ofMap.Out()));
   const bool isTable = ofMap->Info().isTable;
-  *layer = Make<GraphicFeatureLayer>(isTable ? OrvaneLayerType::Table : OrvaneLayerType::FeatureLayer);
+  *layer = Make<LayerObject>(isTable ? OrvaneLayerType::Table : OrvaneLayerType::FeatureLayer);
   (*layer)->settings = settings;
   map->PutOwnership(ownership);
   init.mapServer = map;

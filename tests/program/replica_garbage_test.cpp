@@ -4,12 +4,12 @@
 
 #include "base/archive.h"
 #include "com/class_table.h"
+#include "faces/packages/layer_package.h"
 #include "program/garbage.h"
 #include "service/graphic_orvane.h"
 #include "support/field_copy.h"
 #include "support/seed.h"
 #include "support/well_field.h"
-#include "sync/packages/layer_package.h"
 #include "xml/namespaces.h"
 
 namespace kelvo::test {

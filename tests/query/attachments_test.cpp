@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "query/com_queries.h"
+#include "faces/com_queries.h"
 #include "service/graphic_orvane.h"
 #include "support/test_service.h"
 

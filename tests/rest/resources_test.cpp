@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "base/hash.h"
+#include "faces/interfaces.h"
 #include "geodatabase/history.h"
 #include "module/results.h"
-#include "rest/interfaces.h"
 #include "service/graphic_orvane.h"
 #include "support/wells.h"
 

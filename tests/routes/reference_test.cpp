@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "faces/soap.h"
+#include "faces/value_classes.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/filter.h"
 #include "geodatabase/replicas.h"
-#include "module/value_classes.h"
 #include "routes/all_routes.h"
-#include "routes/soap.h"
 #include "service/settings.h"
 #include "support/geodatabase.h"
 #include "support/paths.h"

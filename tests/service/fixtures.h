@@ -61,7 +61,7 @@ inline std::vector<int32_t> LayerIds(const GraphicOrvane& service) {
 // The root document, without the road of a request.
 inline String RootAt(const GraphicOrvane& service, std::string_view path) {
   const ComPtr<IJSONObject> root = MakeJSONObject();
-  QueryJSON(*service.info, {.capabilities = "Query", .includeRelationships = true}, root);
+  QueryJSON(service.info, {.capabilities = "Query", .includeRelationships = true}, root);
   return JsonAt(root, path);
 }
 

@@ -1,6 +1,6 @@
+#include "faces/interfaces.h"
 #include "geodatabase/attachments.h"
 #include "module/results.h"
-#include "rest/interfaces.h"
 #include "service/fixtures.h"
 
 // What the start decided, as a client that edits meets it.

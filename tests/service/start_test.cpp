@@ -222,9 +222,9 @@ TEST(StartTest, TheHistoryOfAllTablesDecidesWhetherSyncMayBeEnabled) {
     EXPECT_EQ(service.log.Texts(2).empty(), perLayer || perReplica);
     EXPECT_THAT(service.log.Texts(),
                 Contains(HasSubstr(Format("mapDataSupportsSync = %s", perLayer || perReplica ? "true, " : "false."))));
-    EXPECT_EQ(service->info->supportsPerLayerSync, perLayer);
-    EXPECT_EQ(service->info->supportsPerReplicaSync, perReplica);
-    EXPECT_EQ(service->info->supportsBiDirectionalSyncForServer, bothWays);
+    EXPECT_EQ(service->info.supportsPerLayerSync, perLayer);
+    EXPECT_EQ(service->info.supportsPerReplicaSync, perReplica);
+    EXPECT_EQ(service->info.supportsBiDirectionalSyncForServer, bothWays);
     EXPECT_EQ(service->data.hasBranchVersionedData, first == BranchVersioned || second == BranchVersioned);
   }
 }

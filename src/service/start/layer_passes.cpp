@@ -115,7 +115,7 @@ void AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerTyp
                     .dateFieldsTimeReference = service.time.dateFieldsTimeReference};
   ThrowIfFailed(init.editorTrackingTimeReference->GetZoneName(&init.editorTrackingTimeZone));
 
-  const auto layer = Make<GraphicFeatureLayer>(type);
+  const ComPtr<GraphicFeatureLayer> layer = service.MakeLayer(type);
   layer->settings = SettingsForLayers(service.settings);
   layer->IsTable() ? InitByTable(*layer, init) : InitByLayer(*layer, init);
   if (service.settings.enableZDefaults && layer->geometry.hasZ) {

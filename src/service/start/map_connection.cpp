@@ -169,7 +169,7 @@ void ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
   LogTrace(kMethod, "Populate Feature Class And Attachment Table Name Hash.");
   LogTrace(kMethod, DescribeVersioning(service.data));
   InitializeSyncAndDataFlags(service);
-  LogSyncFlags(*service.info);
+  LogSyncFlags(service.info);
   CheckEditorTrackingZones(service);
   DescribeService(service);
   if (!service.settings.enableQueryResponseCaching) return;

@@ -102,8 +102,8 @@ void ComputeServiceLayerFlags(const OrvaneLayers& layers, ServiceFacts& info) {
 SyncDataOptions SupportedSyncDataOptions(const GraphicOrvane& service) {
   uint64_t bits = kSyncOptionsOfEveryService;
   if (service.data.workspace->HasCatalogue()) bits |= SyncDataOptions::ContingentValues;
-  if (service.info->utilityNetworkLayerId >= 0) bits |= kSyncOptionsOfUtilityNetwork;
-  if (service.info->parcelLayerId >= 0) bits |= SyncDataOptions::ParcelFabricAndTopology;
+  if (service.info.utilityNetworkLayerId >= 0) bits |= kSyncOptionsOfUtilityNetwork;
+  if (service.info.parcelLayerId >= 0) bits |= SyncDataOptions::ParcelFabricAndTopology;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (layer->geometry.featureType == FeatureType::Annotation) bits |= SyncDataOptions::Annotations;
     if (layer->geometry.featureType == FeatureType::Dimension) bits |= SyncDataOptions::Dimensions;
@@ -124,7 +124,7 @@ void CopySettings(const ServiceSettings& settings, ServiceFacts& info) {
 }  // namespace
 
 void DescribeService(GraphicOrvane& service) {
-  ServiceFacts& info = *service.info;
+  ServiceFacts& info = service.info;
   InitOrvaneInfo(info, service.map.server);
   CopySettings(service.settings, info);
   ListIdentities(service.layers, info);

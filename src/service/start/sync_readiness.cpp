@@ -63,7 +63,7 @@ TableCounts CountTables(const GraphicOrvane& service) {
 }
 
 void SetFlags(GraphicOrvane& service) {
-  ServiceFacts& info = *service.info;
+  ServiceFacts& info = service.info;
   const ServiceSettings& settings = service.settings;
   const TableCounts counts = CountTables(service);
   info.dataInGdb = counts.views == 0;
@@ -90,8 +90,8 @@ void SetFlags(GraphicOrvane& service) {
 
 // It comes about where the traditionally versioned tables are excluded from sync, or cannot return changes.
 void LogMixWithTraditionalData(const GraphicOrvane& service) {
-  const bool isPerLayer = service.info->supportsPerLayerSync;
-  const bool isBranched = service.info->supportsPerReplicaSync && service.data.hasBranchVersionedData;
+  const bool isPerLayer = service.info.supportsPerLayerSync;
+  const bool isBranched = service.info.supportsPerReplicaSync && service.data.hasBranchVersionedData;
   if (!service.data.hasTraditionalVersionedData || (!isPerLayer && !isBranched)) return;
   LogTrace("GraphicOrvane::InitializeIsGpSyncReplicaTypeAndVersionCreationRule",
            "Service has %s data and traditional versioned data, which is not allowed for sync.",

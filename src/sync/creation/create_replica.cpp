@@ -41,7 +41,7 @@ void ReadRequest(ReplicaRequest& request) {
         400, "'gdbVersion' is not supported: replicas and extracts are taken from the published version."));
   }
 
-  const SyncDataOptions offered(static_cast<uint64_t>(service.info->syncDataOptions));
+  const SyncDataOptions offered(static_cast<uint64_t>(service.info.syncDataOptions));
   const SyncDataOptions asked(static_cast<uint64_t>(parameters.syncDataOptions));
   request.data = offered.Bits() & asked.Bits();
   LogDetail("GraphicOrvane::GetSyncDataOptionForOfflineDownload",
@@ -96,7 +96,7 @@ void CheckRegistrationForServer(const ReplicaRequest& request) {
         400, "Replica with ID: %s already exists; therefore, a replica with this ID cannot be registered.",
         parameters.refReplicaId));
   }
-  if (request.direction == SyncDirection::Bidirectional && !service.info->supportsBiDirectionalSyncForServer) {
+  if (request.direction == SyncDirection::Bidirectional && !service.info.supportsBiDirectionalSyncForServer) {
     Fail(reporter.RefuseWithStatus(400, "Service does not allow syncDirection: %s for register replica for server.",
                                    RestText(request.direction)));
   }
@@ -104,7 +104,7 @@ void CheckRegistrationForServer(const ReplicaRequest& request) {
 
 // Nothing for data that can be synchronised.
 std::vector<String> HowDataGetsReady(const GraphicOrvane& service) {
-  if (service.info->mapDataSupportsSync) return {};
+  if (service.info.mapDataSupportsSync) return {};
   return {
       "Every layer and table needs global ids and the same kind of history: 'orvane prepare' gives them these by a "
       "plan "
@@ -116,13 +116,13 @@ void CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may) {
   const bool isExempt = OnlyRegistersUploads(request);
   if (!isExempt || IsScalableCaller()) {
     const char* const fault = !may.canSync ? "Invalid feature service capabilities configuration for sync."
-                              : !service.info->mapDataSupportsSync ? "Service contains data that is not ready for sync."
-                                                                   : nullptr;
+                              : !service.info.mapDataSupportsSync ? "Service contains data that is not ready for sync."
+                                                                  : nullptr;
     if (fault) Fail(request.reporter.RefuseWithText(500, fault, {.details = HowDataGetsReady(service)}));
   }
   const SyncModel model = request.parameters.syncModel;
   const bool isSupported =
-      model == SyncModel::PerLayer ? service.info->supportsPerLayerSync : service.info->supportsPerReplicaSync;
+      model == SyncModel::PerLayer ? service.info.supportsPerLayerSync : service.info.supportsPerReplicaSync;
   if (!isSupported && (!isExempt || service.data.hasBranchVersionedData)) {
     Fail(request.reporter.RefuseWithStatus(400, "syncModel: %s is not supported with this feature service.",
                                            RestText(model)));

@@ -24,7 +24,7 @@ void WriteHead(const ReplicaRequest& request, const Replica& replica, JSONWriter
   writer.Write(c_transportType, RestText(request.parameters.transportType));
   writer.Write(kResponseType, RestText(ReplicaResponseType::Data));
   if (!isExtract) writer.Write(kSyncModel, RestText(replica.model));
-  if (isExtract && !service.info->supportsPerLayerSync) writer.Write(kReplicaServerGen, replica.serverGen);
+  if (isExtract && !service.info.supportsPerLayerSync) writer.Write(kReplicaServerGen, replica.serverGen);
   WriteGenerations(service, replica, writer);
 }
 

@@ -35,7 +35,7 @@ ComPtr<ISpatialReference> ReadReplicaSpatialReference(const ReplicaRequest& requ
     const auto read = [&] { return ReadReference(value); };
     if (Failed(input->GetVariant(key, &value)) || Failed(GuardedOut(&reference, read))) Fail(E_INVALIDARG, refusal);
   }
-  return IsUsable(reference) ? reference : request.call.server.info->spatialReference;
+  return IsUsable(reference) ? reference : request.call.server.info.spatialReference;
 }
 
 ComPtr<IGeometry> ReadArea(const ReplicaRequest& request, const Wording& wording, ISpatialReference* inputReference) {
@@ -64,7 +64,7 @@ ComPtr<IGeometry> ReadArea(const ReplicaRequest& request, const Wording& wording
 
 void ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDescription& description) {
   const GraphicOrvane& service = request.call.server;
-  if (!service.info->spatialReference && !service.layers.GetGraphicFeatureLayers().empty()) {
+  if (!service.info.spatialReference && !service.layers.GetGraphicFeatureLayers().empty()) {
     Fail(E_INVALIDARG, "Failed to create replica. Spatial reference is needed.");
   }
   const auto ofInput = ReadReplicaSpatialReference(request, kInputReference, wording.badInputReference);

@@ -67,7 +67,7 @@ class SynchronizeRequest {
     if (read == E_NO_SUCH_REPLICA || read == E_NOINTERFACE) RefuseUnknownReplica();
     if (Failed(read)) RefuseParameters(read);
     m_direction = m_parameters.syncDirection;
-    if (!m_service.info->supportsPerLayerSync) return;
+    if (!m_service.info.supportsPerLayerSync) return;
     const HRESULT settled = GuardedOut(&m_direction, [&] {
       return ReadLayerSyncDirection(m_parameters, m_service.settings.invalidLayerSyncDirectionPolicy);
     });
@@ -114,7 +114,7 @@ class SynchronizeRequest {
   }
 
   void SetOptions() {
-    if (m_parameters.rollbackOnFailure && m_service.info->supportsPerLayerSync) {
+    if (m_parameters.rollbackOnFailure && m_service.info.supportsPerLayerSync) {
       Fail(m_reporter.RefuseWithStatus(
           400, "rollbackOnFailure parameter set to true. Service does not support rollbackOnFailure."));
     }
@@ -129,7 +129,7 @@ class SynchronizeRequest {
     m_options.reconcileVersion = m_parameters.reconcileBranchVersion && !m_replica.isTraditional;
     m_options.rollbackOnFailure = m_parameters.rollbackOnFailure;
     if (!IsNonVersionedWithoutChangeTracking(m_service)) {
-      m_options.rollbackOnFailure = m_service.info->supportsPerReplicaSync;
+      m_options.rollbackOnFailure = m_service.info.supportsPerReplicaSync;
       LogStep(
           kMethod,
           "Regardless of the user provided value, internally enforcing the service behavior of rollbackOnFailure = %s",

@@ -1,0 +1,193 @@
+#include "faces/com_queries.h"
+
+#include "faces/service_info.h"
+#include "layer/output_encoding.h"
+#include "layer/queries.h"
+#include "module/log.h"
+#include "query/attachments.h"
+#include "query/layer_read.h"
+#include "query/popups.h"
+#include "query/related_records.h"
+#include "service/graphic_orvane.h"
+#include "writers/feature_options.h"
+
+namespace orvane {
+namespace {
+
+LayerQuery LayerQueryOf(const ComQuery& given) {
+  LayerQuery query{RequestOfCaller(given.gdbVersion), String(given.definitionExpression)};
+  if (given.filter) query.filter = given.filter->Value();
+  return query;
+}
+
+// In the map's reference unless it has one; none for null.
+std::optional<Shape> EnsureGeometrySpatialReference(const GraphicOrvane& service, IGeometry* geometry,
+                                                    std::string_view method) {
+  if (!geometry) return std::nullopt;
+  Shape shape = geometry->Get();
+  if (!IsUsable(shape.reference)) {
+    LogStep(method, "Setting Map's Spatial Reference in the Geometry while performing %s.", method);
+    shape.reference = service.info.spatialReference;
+  }
+  return shape;
+}
+
+// The geometry holds for feature layers only.
+LayerQuery LayerQueryOf(const LayerRequest& request, const ZRNTableDescription& table, const GraphicFeatureLayer& layer,
+                        const std::optional<Shape>& geometry) {
+  LayerQuery query{request, table.definitionExpression};
+  if (!layer.IsTable()) query.filter.geometry = geometry;
+  return query;
+}
+
+IdSet IdSetOf(std::span<const int64_t> ids) {
+  IdSet set;
+  set.AddAll(ids);
+  return set;
+}
+
+ComPtr<IAttachmentArray> ArrayOf(std::vector<Attachment> attachments, const ValueType& elementType,
+                                 const ValueType& arrayType) {
+  std::vector<ComPtr<IAttachment>> elements;
+  for (Attachment& attachment : attachments) elements.push_back(MakeObject(std::move(attachment), elementType));
+  return MakeObject(std::move(elements), arrayType);
+}
+
+template <class List>
+List ListOf(const OrvaneLayers::View& layers) {
+  List objects;
+  for (const auto& [id, layer] : layers) objects.push_back(AsUnknown(layer.Get()));
+  return objects;
+}
+
+ShapeParameters ShapesOf(const ComShapeOptions& options) {
+  return {.returnZ = options.returnZ,
+          .returnM = options.returnM,
+          .returnTrueCurves = !options.densifyTrueCurves,
+          .maxAllowableOffset = options.maxAllowableOffset,
+          .geometryPrecision = options.geometryPrecision,
+          .multipatchOption = static_cast<MultipatchOption>(options.multipatchOption)};
+}
+
+}  // namespace
+
+int64_t GetCount(GraphicOrvane& service, const ComQuery& query) {
+  const LayerQuery rows = LayerQueryOf(query);
+  return RunLayerRead(service, kGetCount, query.layerId, rows,
+                      [&](const GraphicFeatureLayer& layer) { return GetCount(layer, rows); });
+}
+
+std::vector<int64_t> QueryIDs(GraphicOrvane& service, const ComQuery& query) {
+  const LayerQuery rows = LayerQueryOf(query);
+  return RunLayerRead(service, kQueryIDs, query.layerId, rows,
+                      [&](const GraphicFeatureLayer& layer) { return QueryIDs(layer, rows).ids; });
+}
+
+ServiceData Query(GraphicOrvane& service, const ComQuery& query, const ComShapeOptions& shapes,
+                  const ServiceDataOptions& options, bool* exceededTransferLimit) {
+  const LayerQuery rows = LayerQueryOf(query);
+  return RunLayerRead(service, kQuery, query.layerId, rows, [&](const GraphicFeatureLayer& layer) {
+    QueryTimer timer;
+    const DataObjectOptions conversion{.maxRecordCount = GetRecordLimit(layer, rows.filter, kPlainResult, true),
+                                       .shapes = ShapesOf(shapes)};
+    timer.StartSearch();
+    DataObjects objects = Query(layer, rows, conversion);
+    timer.StartAnswer();
+    if (exceededTransferLimit) *exceededTransferLimit = objects.exceeded;
+    return CreateFeatureSetData(service, layer, std::move(objects), conversion.shapes, options);
+  });
+}
+
+int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
+                              IGeometry* geometry) {
+  constexpr char kMethod[] = "GraphicOrvane::GetServiceObjectCount_Internal";
+  const OperationTimeLogger timer(kMethod, "GetServiceObjectCount", LogCode::GetServiceObjectCountBegin,
+                                  LogCode::GetServiceObjectCountEnd);
+  const LayerRequest request = RequestOfCaller(gdbVersion);
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
+  RefreshVersion(service, gdbVersion, request.historicMoment);
+  int64_t total = 0;
+  for (const ZRNTableDescription& table : tables) {
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kMethod);
+    total += LoggingFailure(kMethod, [&] { return GetCount(layer, LayerQueryOf(request, table, layer, place)); });
+  }
+  return total;
+}
+
+ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
+                             IGeometry* geometry, ISpatialReference* outSR, double maxAllowableOffset,
+                             const ServiceDataOptions& options) {
+  constexpr char kMethod[] = "GraphicOrvane::QueryFromService2";
+  const OperationTimeLogger timer(kMethod, "QueryFromService", LogCode::QueryFromServiceBegin,
+                                  LogCode::QueryFromServiceEnd);
+  const LayerRequest request = RequestOfCaller(gdbVersion);
+  DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kMethod), nullptr};
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
+  RefreshVersion(service, gdbVersion, request.historicMoment);
+  DataObjectOptions conversion{.maxRecordCount = GetMaxRecordCount(service),
+                               .shapes = ShapesOf({.maxAllowableOffset = maxAllowableOffset})};
+  int32_t& budget = conversion.maxRecordCount;
+
+  for (const ZRNTableDescription& table : tables) {
+    if (IsBudgetSpent(budget, kMethod)) {
+      groups.exceeded = true;
+      break;
+    }
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kMethod);
+    LayerQuery rows = LayerQueryOf(request, table, layer, place);
+    rows.filter.outputReference = groups.spatialReference;
+    DataObjects objects = LoggingFailure(kMethod, [&] { return Query(layer, std::move(rows), conversion); });
+    groups.exceeded = objects.exceeded;
+    budget -= static_cast<int32_t>(objects.objects.size());
+    groups.groups.push_back({table.id, std::move(objects.objects)});
+  }
+  return CreateLayerGroupsData(service, std::move(groups), conversion.shapes, options);
+}
+
+ServiceData QueryRelatedObjects(GraphicOrvane& service, const ComRelatedQuery& query,
+                                const ServiceDataOptions& options) {
+  RelatedRecordsRequest request{query.sourceLayerId, query.relationshipId, {RequestOfCaller(query.gdbVersion)}};
+  request.groupBySourceOIDs = query.groupBySourceOIDs;
+  request.query.objectIds = IdSetOf(query.objectIds);
+  request.query.definitionExpression = query.definitionExpression;
+  request.query.outFields = query.outFields;
+  request.query.outputReference = query.outSR;
+  request.query.options.timeReference = query.outTR;
+  request.query.options.shapes = ShapesOf({.maxAllowableOffset = query.maxAllowableOffset});
+  return QueryRelatedObjects_Internal(service, std::move(request), options);
+}
+
+ComPtr<IAttachmentArray> QueryAttachmentData(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                             std::span<const int64_t> attachmentIds, TransportType transport) {
+  AttachmentDataQuery query{RequestOfCaller(gdbVersion), IdSetOf(attachmentIds)};
+  query.transportType = transport;
+  return ArrayOf(QueryAttachmentData_Internal(service, layerId, query), kAttachmentDataType,
+                 ValueTraits<std::vector<ComPtr<IAttachment>>>::kType);
+}
+
+ComPtr<IAttachmentArray> QueryAttachmentInfos(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                              std::span<const int64_t> objectIds) {
+  AttachmentPage found =
+      QueryAttachmentInfos_Internal(service, layerId, RequestOfCaller(gdbVersion), IdSetOf(objectIds));
+  return ArrayOf(std::move(found.attachments), kAttachmentInfoType, kAttachmentInfoArrayType);
+}
+
+GraphicFeatureLayers GetLayers(GraphicOrvane& service) {
+  const OperationTimeLogger timer("GraphicOrvane::GetLayers", "GetLayers", LogCode::GetLayersBegin,
+                                  LogCode::GetLayersEnd);
+  return ListOf<GraphicFeatureLayers>(service.layers.GetGraphicFeatureLayers());
+}
+
+DataObjectTables GetTables(GraphicOrvane& service, bool ignoreLayers) {
+  const OperationTimeLogger timer("GraphicOrvane::GetTables", "GetTables", LogCode::GetTablesBegin,
+                                  LogCode::GetTablesEnd);
+  return ListOf<DataObjectTables>(ignoreLayers ? service.layers.GetTables() : service.layers.GetDataObjectTables());
+}
+
+ComPtr<IOrvaneInfo> GetServerInfo(GraphicOrvane& service) {
+  const OperationTimeLogger timer("GraphicOrvane::GetServerInfo", "GetServerInfo", LogCode::GetServerInfoBegin,
+                                  LogCode::GetServerInfoEnd);
+  return Make<OrvaneInfo>(service.info);
+}
+
+}  // namespace orvane
