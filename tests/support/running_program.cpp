@@ -87,8 +87,9 @@ HttpResult AwaitJob(const String& statusUrl) {
   HttpClient client;
   for (const int64_t start = MonotonicMilliseconds();; SleepFor(10)) {
     HttpResult polled = client.Get(statusUrl);
-    if (std::ranges::count(kUnfinished, polled.At("status")) == 0 || MonotonicMilliseconds() - start > 60'000)
-      return polled;
+    if (std::ranges::count(kUnfinished, polled.At("status")) == 0) return polled;
+    // It must not pass for one that has done its work.
+    if (MonotonicMilliseconds() - start > 60'000) throw std::runtime_error("The job does not end: " + polled.body);
   }
 }
 

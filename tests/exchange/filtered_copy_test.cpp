@@ -1,0 +1,79 @@
+// Rows come into the filter of a copy and leave it, with all that hangs on them. Plain SQL on the served file says what
+// the copy must hold after each synchronisation.
+
+#include <random>
+
+#include "exchange/synced_service.h"
+#include "support/seed.h"
+
+namespace kelvo::test {
+namespace {
+
+constexpr char kWells[] = "SELECT global_id%s FROM wells%s ORDER BY 1",
+               kVisits[] = "SELECT global_id, well, note FROM visits%s ORDER BY 1",
+               kPhotos[] = "SELECT global_id, parent_global_id, name FROM wells_attachments%s ORDER BY 1";
+
+class FilteredCopy : public ::testing::TestWithParam<Registration> {
+ protected:
+  int Below(int end) { return static_cast<int>(random() % end); }
+  String AnyOf(std::string_view table, std::string_view column) {
+    const std::vector<String> found = data.Sql(Format("SELECT %s FROM %s ORDER BY 1", column, table));
+    return found[Below(static_cast<int>(found.size()))];
+  }
+
+  void Edit() {
+    const String name = Format("n%d", ++names);
+    const int64_t well = LeadingInteger(AnyOf("wells", "object_id")),
+                  visit = LeadingInteger(AnyOf("visits", "object_id"));
+    switch (Below(10)) {
+      case 0:
+        return void(data.AddWell(name, Below(2) ? 5 : 50, Below(2), 1 + Below(2), "ada"));
+      case 1:
+        return data.Sql("SELECT count(*) FROM wells").at(0) == "1" ? void() : Delete(data.wells, well);
+      case 2:
+        return Update(data.wells, well, {{"a", Below(2)}});
+      case 3:
+        return Update(data.wells, well, {{"b", 1 + Below(2)}});
+      case 4:
+        return Update(data.wells, well, {{"name", name}});
+      case 5:
+        return void(Insert(data.visits, {{"well", AnyOf("wells", "global_id")}, {"note", name}}));
+      case 6:
+        return Update(data.visits, visit,
+                      {{"well", Below(4) ? Variant(AnyOf("wells", "global_id")) : Variant::Null()}});
+      case 7:
+        return Must(data.photos->Add(well, {.name = name, .contentType = "image/png", .data = "x"}, nullptr));
+      default:
+        return Update(data.wells, well, {{"shape", Point(Below(2) ? 5 : 50, 5)}});
+    }
+  }
+
+  void ExpectCopyHasWhatItsFilterFinds() {
+    const String chosen = " WHERE a = 1 AND b = 2 AND ST_MaxX(shape) <= 10", ids = Format(kWells, "", chosen);
+    const String ofWells = Replace(ids, " ORDER BY 1", "");
+    EXPECT_EQ(copy.Rows(Format(kWells, ", name, a", "")), data.Sql(Format(kWells, ", name, a", chosen)));
+    EXPECT_EQ(copy.Rows(Format(kVisits, "")), data.Sql(Format(kVisits, " WHERE well IN (" + ofWells + ")")));
+    EXPECT_EQ(copy.Rows(Format(kPhotos, "")),
+              data.Sql(Format(kPhotos, " WHERE parent_global_id IN (" + ofWells + ")")));
+  }
+
+  std::mt19937 random{Seed(3)};
+  int names = 0;
+  WellField data{GetParam()};
+  SyncedService service{data, {{"syncRowsMovedOutsideFilter", "true"}}};
+  FieldCopy copy = service.TakeOffline(R"("layerQueries": {"0": {"queryOption": "useFilter", "where": "a = 1"}})");
+};
+INSTANTIATE_TEST_SUITE_P(, FilteredCopy, ::testing::Values(Registration::BranchVersioned, kPerLayer));
+
+TEST_P(FilteredCopy, HasJustTheRowsOfItsFilterAfterEachDownload) {
+  ExpectCopyHasWhatItsFilterFinds();
+  for (int round = 0; round < 40 && !HasFailure(); ++round) {
+    SCOPED_TRACE(round);
+    for (int edits = 1 + Below(4); edits > 0; --edits) Edit();
+    EXPECT_THAT(service.Synchronize(copy), ::testing::IsEmpty());
+    ExpectCopyHasWhatItsFilterFinds();
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
