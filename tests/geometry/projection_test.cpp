@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/text.h"
 #include "com/variant.h"
 #include "geometry/measure.h"
 #include "geometry/shapes.h"
@@ -64,6 +65,17 @@ TEST(Projection, APlaceBeyondTheReachOfAMeridianHasNone) {
     Shape point = PointShape({x, y}, Reference(code));
     EXPECT_EQ(Project(&point, Reference(25832)), placed) << x;
   }
+}
+
+TEST(Projection, TheHalvesOfAnIslandMeetWhereTheirCornersAreRoundedApart) {
+  const String west = "-20037508.34278285", east = "20037508.342795596";
+  Shape island = ShapeOf(Format(R"({"type": "MultiPolygon", "coordinates": [
+      [[[%1,-2032735.714],[%1,-2066370.9389],[-20017266,-2057619],[%1,-2032735.714]]],
+      [[[%2,-2066370.9389],[%2,-2032735.714],[20016794,-2058651],[%2,-2066370.9389]]]]})",
+                                west, east),
+                         3857);
+  Project(&island, Reference(3460));
+  EXPECT_EQ(island.PartCount(), 1u) << TextOf(island);
 }
 
 TEST(Projection, ArcsAreHalvedUntilTheyFit) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/structure.h"
@@ -228,9 +229,17 @@ void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved) {
   std::vector<Vertex> seam;
   for (size_t i = 0; i < source.VertexCount(); ++i) {
     const double x = source.VertexAt(i).x;
-    if (std::min(std::abs(x - world.west), std::abs(x - world.east)) <= kNearEnd * world.Width()) {
-      seam.push_back(moved->VertexAt(i));
+    if (std::min(std::abs(x - world.west), std::abs(x - world.east)) > kNearEnd * world.Width()) continue;
+    Vertex place = moved->VertexAt(i);
+    const auto other =
+        std::ranges::find_if(seam, [&](const Vertex& known) { return Separation(known, place) <= reach; });
+    if (other == seam.end()) {
+      seam.push_back(place);
+      continue;
     }
+    // On different squares of the overlay's grid the two would stay apart.
+    std::tie(place.x, place.y) = std::tie(other->x, other->y);
+    moved->PutVertex(i, place);
   }
   if (moved->type == GeometryType::Polyline) {
     *moved = JoinedLine(*moved, seam, reach);
