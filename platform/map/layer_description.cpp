@@ -41,20 +41,6 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   json->Put("copyrightText", info.copyright);
 }
 
-// Of the rows that the caller sees. Nothing for a layer without shapes.
-std::optional<Envelope> GetVisibleExtent(IMapLayer* layer) {
-  std::optional<Envelope> all = layer->GetExtent();
-  if (!all || query<IControllerLayer>(layer)) return all;
-  try {
-    const Condition where = GetRowAccess(layer, CurrentCaller(), Access::Query).Where();
-    return where.IsEmpty() ? all : GetExtentOf(layer, {.where = where});
-  } catch (const HResultError& error) {
-    // A definition that cannot be read hides every row, but must not keep clients from the other layers.
-    if (error.code != E_INVALID_SQL) throw;
-    return Envelope{.reference = all->reference};
-  }
-}
-
 // False for a layer without a place.
 bool AddPlace(IMapLayer* layer, IJSONObject* json) {
   const std::optional<Envelope> extent = GetVisibleExtent(layer);
@@ -142,6 +128,19 @@ void AddQueryCapabilities(IJSONObject* json) {
 }
 
 }  // namespace
+
+std::optional<Envelope> GetVisibleExtent(IMapLayer* layer) {
+  std::optional<Envelope> all = layer->GetExtent();
+  if (!all || query<IControllerLayer>(layer)) return all;
+  try {
+    const Condition where = GetRowAccess(layer, CurrentCaller(), Access::Query).Where();
+    return where.IsEmpty() ? all : GetExtentOf(layer, {.where = where});
+  } catch (const HResultError& error) {
+    // A definition that cannot be read hides every row, but must not keep clients from the other layers.
+    if (error.code != E_INVALID_SQL) throw;
+    return Envelope{.reference = all->reference};
+  }
+}
 
 ComPtr<IJSONObject> DescribeMapLayer(IMap* map, IMapLayer* layer) {
   ComPtr<IJSONObject> json = MakeJSONObject();

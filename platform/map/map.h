@@ -127,7 +127,8 @@ struct IMap : IUnknown {
       "9211306C-970E-420A-B1A6-B79BF4B49676"_guid, "DD9D66F4-7395-4ED8-976A-F8FEF0E48817"_guid};
 
   virtual const MapInfo& Info() const noexcept = 0;
-  // The full or the initial extent, in the map's reference; empty for a map without rows.
+  // The full or the initial extent, in the map's reference; empty for a map without rows. Without an initial one in the
+  // definition both go round the rows that the caller sees.
   virtual Envelope GetExtent(bool full) = 0;
   // Null for a map without.
   virtual ComPtr<ISpatialReference> GetSpatialReference() = 0;

@@ -3,6 +3,7 @@
 #include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "map/controller_types.h"
+#include "map/layer_description.h"
 #include "map/layer_entries.h"
 
 namespace kelvo {
@@ -103,9 +104,8 @@ Envelope Map::GetExtent(bool full) {
   Envelope all = full ? Envelope() : m_definition.initialExtent;
   all.reference = GetSpatialReference();
   for (IMapLayer* layer : all.IsEmpty() ? Layers() : Layers().first(0)) {
-    const ComPtr<ITable> table = TableOrNone(layer);
-    if (!table) continue;
-    Envelope own = table->GetExtent();
+    Envelope own;
+    if (TableOrNone(layer)) own = GetVisibleExtent(layer).value_or(Envelope());
     if (own.IsEmpty()) continue;
     own.Project(all.reference);
     all.Union(own);

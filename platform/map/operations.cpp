@@ -23,11 +23,15 @@ const std::vector<ParameterName> kDynamicLayerNames = WithLayer(kNamesOf<kLayerK
                                  kDynamicQueryNames = WithLayer(kQueryParameters.names),
                                  kDynamicRendererNames = WithLayer(kRendererParameters.names);
 
+// What clients reach through its owner only.
+bool IsKept(ITable* table) { return IsAttachmentTable(table) || IsKeptByNetwork(MembershipOf(table)); }
+
 LayerView OpenView(IMapServer* map, const AskedLayer& layer, const StateParameters& state) {
   const String& version = layer.gdbVersion.empty() ? state.gdbVersion : layer.gdbVersion;
   // To the data 0 means the present, to a client it is 1970.
   const Moment past = state.historicMoment < 0 ? -1 : std::max<Moment>(state.historicMoment, 1);
   LayerView view = OpenLayerView(map, layer.id, version, past);
+  if (IsKept(view.table)) Fail(E_NO_SUCH_LAYER, Format("The map has no layer %d with data.", layer.id));
   Narrow(&view, layer.definition);
   return view;
 }

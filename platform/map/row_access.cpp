@@ -126,6 +126,11 @@ bool IsAttachmentTable(ITable* table) {
   });
 }
 
+bool IsKeptByNetwork(const Membership& member) {
+  return member.role == ClassRole::DirtyObjects ||
+         (member.controller == DatasetType::TraceNetwork && member.role == ClassRole::Associations);
+}
+
 Fields GetPublishedFields(IMapLayer* layer, const TableInfo& table) {
   Fields published;
   const MapFields* shown = layer->GetFields();

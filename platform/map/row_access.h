@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "map/map.h"
+#include "networks/controller.h"
 
 // The one place that decides which rows and fields of a layer somebody has. Whatever reads or writes rows for a caller
 // starts here, and hands what it gives to the folders below the map.
@@ -39,6 +40,8 @@ bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_vi
 
 // Attachments are reached through their parents only, whose rights they share.
 bool IsAttachmentTable(ITable* table);
+// Whether a network hands out only the changes and copies of the class.
+bool IsKeptByNetwork(const Membership& member);
 
 // What clients may name and see, with the map's aliases. Beside the fields that the map shows these are the shape, the
 // ids and the field of the types, whatever it hides. `table` is the layer's, perhaps in another version.

@@ -187,6 +187,7 @@ DataObjectTables GetTables(GraphicOrvane& service, bool ignoreLayers) {
 ComPtr<IOrvaneInfo> GetServerInfo(GraphicOrvane& service) {
   const OperationTimeLogger timer("GraphicOrvane::GetServerInfo", "GetServerInfo", LogCode::GetServerInfoBegin,
                                   LogCode::GetServerInfoEnd);
+  ReadExtents(service.info);
   return Make<OrvaneInfo>(service.info);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geodatabase/validation.h"
+#include "map/row_access.h"
 #include "networks/network.h"
 
 namespace orvane {
@@ -11,11 +12,10 @@ namespace {
 // What a class with a role of its own keeps of the service's capabilities. Uploads come with Sync.
 enum Offer : unsigned {
   kNothing = 0,
-  kQuery = 1,
-  kCreate = 2,
-  kUpdate = 4,
-  kDelete = 8,
-  kSync = 16,
+  kCreate = 1,
+  kUpdate = 2,
+  kDelete = 4,
+  kSync = 8,
   kEdits = kCreate | kUpdate | kDelete,
 };
 
@@ -31,18 +31,18 @@ constexpr DatasetType kUtility = DatasetType::UtilityNetwork, kTrace = DatasetTy
 
 // Every other class is an ordinary member.
 constexpr RoleRule kRoleRules[] = {
-    {DatasetType::Topology, PointErrors, DirtyAreas, kQuery, true},
-    {DatasetType::ParcelFabric, Records, Records, kQuery | kEdits | kSync, true},
-    {DatasetType::NetworkDataset, DirtyAreas, SystemJunctions, kQuery, false},
-    {kTrace, PointErrors, DirtyAreas, kQuery | kSync, false},
+    {DatasetType::Topology, PointErrors, DirtyAreas, kNothing, true},
+    {DatasetType::ParcelFabric, Records, Records, kEdits | kSync, true},
+    {DatasetType::NetworkDataset, DirtyAreas, SystemJunctions, kNothing, false},
+    {kTrace, PointErrors, DirtyAreas, kSync, false},
     {kTrace, Associations, Associations, kSync, false},
-    {kTrace, SystemJunctions, SystemJunctions, kQuery | kSync, false},
-    {kTrace, DiagramEdges, TemporaryDiagramContainers, kQuery | kUpdate | kSync, false},
-    {kUtility, PointErrors, DirtyAreas, kQuery | kSync, false},
-    {kUtility, Associations, Associations, kQuery | kEdits | kSync, true},
-    {kUtility, Subnetworks, Rules, kQuery | kSync, true},
+    {kTrace, SystemJunctions, SystemJunctions, kSync, false},
+    {kTrace, DiagramEdges, TemporaryDiagramContainers, kUpdate | kSync, false},
+    {kUtility, PointErrors, DirtyAreas, kSync, false},
+    {kUtility, Associations, Associations, kEdits | kSync, true},
+    {kUtility, Subnetworks, Rules, kSync, true},
     {kUtility, DirtyObjects, DirtyObjects, kSync, false},
-    {kUtility, DiagramEdges, TemporaryDiagramContainers, kQuery | kUpdate | kSync, false},
+    {kUtility, DiagramEdges, TemporaryDiagramContainers, kUpdate | kSync, false},
 };
 
 // Null for an ordinary layer.
@@ -112,7 +112,7 @@ ServiceCapabilities CapabilitiesOfMember(const GraphicFeatureLayer& layer, const
     return told;
   }
   told.changeTracking = ofService.changeTracking;
-  told.canQuery = rule->offer & kQuery;
+  told.canQuery = AnswersQueries(layer);
   told.canCreate = (rule->offer & kCreate) && ofService.canCreate;
   told.canUpdate = (rule->offer & kUpdate) && ofService.canUpdate;
   told.canDelete = (rule->offer & kDelete) && ofService.canDelete;
@@ -122,10 +122,7 @@ ServiceCapabilities CapabilitiesOfMember(const GraphicFeatureLayer& layer, const
   return told;
 }
 
-bool AnswersQueries(const GraphicFeatureLayer& layer) {
-  const RoleRule* rule = layer.membership.role == None ? nullptr : RuleOf(layer);
-  return !rule || (rule->offer & kQuery);
-}
+bool AnswersQueries(const GraphicFeatureLayer& layer) { return !IsKeptByNetwork(layer.membership); }
 
 bool TakesEdits(const GraphicFeatureLayer& layer, EditKind kind) {
   if (!layer.source.isEditable) return false;

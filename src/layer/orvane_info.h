@@ -53,8 +53,10 @@ struct ServiceFacts {
   std::vector<int32_t> topologyLayerIds;
 };
 
-// Fills the first group of the facts and leaves the others alone.
+// Fills the first group of the facts, but for the extents, and leaves the others alone.
 void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer);
+// The extents as the caller may know them, for whoever is about to tell him the facts.
+void ReadExtents(ServiceFacts& info);
 
 struct RootDocumentOptions {
   // Those of the request, between commas.

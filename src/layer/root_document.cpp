@@ -216,10 +216,14 @@ void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
   info.datesInUnknownTimezone = mapServer->DatesInUnknownTimeZone();
   info.maxRecordCount = mapServer->GetMaxRecordCount();
   ThrowIfFailed(mapServer->GetMaxRecordCountFactor(&info.maxRecordCountFactor));
+  info.spatialReference = map->GetSpatialReference();
+  info.units = LookupUnitCode(info.spatialReference);
+}
+
+void ReadExtents(ServiceFacts& info) {
+  const ComPtr<IMap> map = info.mapServer->GetMap();
   info.fullExtent = MakeEnvelope(map->GetExtent(true));
   info.initialExtent = MakeEnvelope(map->GetExtent(false));
-  info.spatialReference = info.initialExtent->Box().reference;
-  info.units = LookupUnitCode(info.spatialReference);
 }
 
 void QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json) {

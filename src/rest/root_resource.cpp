@@ -79,8 +79,9 @@ void AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* descriptio
   description->Put("changeTrackingInfo", info);
 }
 
-ComPtr<IJSONObject> Describe(const GraphicOrvane& service, const RootRequest& request) {
+ComPtr<IJSONObject> Describe(GraphicOrvane& service, const RootRequest& request) {
   ComPtr<IJSONObject> description = MakeJSONObject();
+  ReadExtents(service.info);
   QueryJSON(service.info, {request.capabilities, request.relationships, request.cimVersion}, description);
   AddDurableUrlSupport(service, description);
   if (request.updates) AddChangeTrackingInfo(service, description);

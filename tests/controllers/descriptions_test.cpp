@@ -76,6 +76,12 @@ TEST(Controllers, EachKindNamesItsLayers) {
     };
     EXPECT_EQ(queries(R"({"where": "1=1"})"), &one == &cases[0]);
     EXPECT_EQ(queries(R"({"where": "1=1", "returnCountOnly": true})"), &one == &cases[0]);
+    const auto queriesAsDynamic = [&](int layer) {
+      const String input = Format(R"({"layer": {"id": %d}, "where": "1=1"})", layer);
+      return service.Ask("dynamicLayer", "query", input).status == 200;
+    };
+    EXPECT_EQ(queriesAsDynamic(kAssociations), &one == &cases[0]);
+    EXPECT_FALSE(queriesAsDynamic(kDirtyObjects));
     if (&one != &cases[1]) continue;
     EXPECT_EQ(Described(service, kAssociations, "capabilities"), "Uploads,Sync,ChangeTracking");
     EXPECT_EQ(Described(service, kAssociations, "type"), "Table");

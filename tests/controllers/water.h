@@ -14,7 +14,8 @@ inline String Id(int number) { return Format("{00000000-0000-0000-0000-%012d}", 
 // Layers, and the ids of the first three as sources.
 enum : int { kValves, kPipes, kStrands, kZones };
 enum : int { kValveSource = 1, kPipeSource, kStrandSource };
-inline constexpr int kNetworkLayer = 5, kDirtyAreas = 6, kAssociations = 500001, kSubnetworks = 500002, kRules = 500003;
+inline constexpr int kNetworkLayer = 5, kDirtyAreas = 6, kAssociations = 500001, kSubnetworks = 500002, kRules = 500003,
+                     kDirtyObjects = 500010;
 
 inline constexpr char kAllCapabilities[] =
     "Query,Create,Update,Delete,Uploads,Editing,Sync,Extract,ChangeTracking,Append";

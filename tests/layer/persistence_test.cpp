@@ -109,6 +109,7 @@ TEST_F(StoredLayer, EveryDocumentVersionReadsWhatItWrote) {
 TEST_F(StoredLayer, TheServicesFactsSurviveBothForms) {
   const auto info = Make<OrvaneInfo>();
   InitOrvaneInfo(*info, map);
+  ReadExtents(*info);
   info->layerIdentities = {{.id = 4, .name = "Roads"}};
   info->dataInGdb = info->hasArchivedData = info->enableZDefaults = true;
   info->zDefault = 2.5;

@@ -1,3 +1,4 @@
+#include "base/caller.h"
 #include "layer/orvane_info.h"
 #include "support/geodatabase.h"
 #include "test_layers.h"
@@ -14,6 +15,7 @@ class RootDocument : public LayerTest {
     Insert(db.Create(Class("wells").Points()), {{"shape", Point(3, 4)}});
     LoadMap(R"("copyright": "Town", "maxRecordCount": 50, "layers": [{"id": 0, "name": "w", "source": "wells"}])");
     InitOrvaneInfo(info, map);
+    ReadExtents(info);
   }
 
   ComPtr<IJSONObject> Document(std::string_view capabilities) {
@@ -49,6 +51,22 @@ TEST_F(RootDocument, APlainServiceHasTheseMembersInThisOrder) {
                             R"("fullExtent":{"bbox":[3,4,3,4],)"}) {
     EXPECT_THAT(Text("Query"), HasSubstr(ofMap));
   }
+}
+
+TEST_F(RootDocument, ItsExtentsGoRoundTheRowsThatTheCallerSees) {
+  const auto trees = db.Create(Class("trees").Points().Text("owner"));
+  Insert(trees, {{"owner", "ann"}, {"shape", Point(1, 2)}});
+  Insert(trees, {{"owner", "bob"}, {"shape", Point(5, 6)}});
+  LoadMap(R"("layers": [{"id": 0, "source": "trees", "definition": "owner = CURRENT_USER"},
+                        {"id": 1, "source": "wells", "definition": "no such field = 1"}])");
+  InitOrvaneInfo(info, map);
+  for (const auto& [user, box] : {std::pair{"ann", "[1,2,1,2]"}, {"bob", "[5,6,5,6]"}}) {
+    SetCaller({.user = user});
+    ReadExtents(info);
+    for (const char* extent : {"fullExtent", "initialExtent"})
+      EXPECT_THAT(Text("Query"), HasSubstr(Format(R"("%s":{"bbox":%s,)", extent, box)));
+  }
+  SetCaller({});
 }
 
 TEST_F(RootDocument, CapabilitiesDecideWhatIsPromised) {

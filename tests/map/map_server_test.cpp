@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "com/error_info.h"
+#include "geodatabase/attachments.h"
 #include "map/databases.h"
 #include "map/operations.h"
 #include "support/geodatabase.h"
@@ -140,6 +141,14 @@ TEST_F(MapService, NoParameterReachesAHiddenField) {
   for (const auto& [operation, members] : cases) {
     EXPECT_EQ(Guarded([&] { Run(operation, "{" + members + "}"); }), E_INVALID_SQL) << members;
   }
+}
+
+TEST_F(MapService, AttachmentsAreSeenThroughTheirParentsOnly) {
+  m_town.EnableAttachments(m_town.Open("wells"));
+  Must(m_server->Load(
+      MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","tables":[{"id":3,"source":"wells_attachments"}]})",
+                           m_town.Folder().native())));
+  EXPECT_EQ(Guarded([&] { Run("query", R"({"where":"1=1"})", 3); }), E_NO_SUCH_LAYER);
 }
 
 TEST_F(MapService, GeneratesRenderers) {

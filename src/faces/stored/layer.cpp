@@ -2,6 +2,7 @@
 #include "faces/stored/nested_members.h"
 #include "json/vocabulary.h"
 #include "layer/fields.h"
+#include "map/layer_description.h"
 
 namespace orvane {
 namespace {
@@ -196,8 +197,12 @@ HRESULT ReadAnew(GraphicFeatureLayer& layer, Reader read) noexcept {
   });
 }
 
-// The time extent is not read before somebody needs it.
+// The extents are not read before somebody needs them.
 void CompleteForStoring(LayerObject& layer) {
+  if (layer.source.table && !layer.IsTable()) {
+    const Envelope extent = GetVisibleExtent(layer.source.mapLayer).value_or(Envelope());
+    layer.geometry.spatialExtent = MakeEnvelope(extent);
+  }
   ComPtr<ITimeValue> extent;
   ThrowIfFailed(layer.get_FullTimeExtent(extent.Out()));
 }
