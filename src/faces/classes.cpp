@@ -1,6 +1,6 @@
 #include "faces/layer_object.h"
 #include "faces/service_info.h"
-#include "faces/value_classes.h"
+#include "faces/value_faces.h"
 
 namespace orvane {
 

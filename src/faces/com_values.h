@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "base/collections.h"
-#include "faces/value_classes.h"
+#include "faces/value_faces.h"
 #include "geodatabase/attachments.h"
 #include "module/id_lists.h"
 

@@ -1,21 +1,65 @@
 #pragma once
 
-#include "faces/value_object.h"
+#include "module/class_identity.h"
 #include "module/data_object.h"
 #include "module/service_data.h"
 #include "module/table_descriptions.h"
 #include "module/table_edit.h"
 #include "module/template_info.h"
+#include "xml/value_object.h"
 
-// The classes and interfaces of the value structs. Include it where they cross to COM and SOAP callers:
-// `ToObject(std::move(results))` and `ValueIn<TableEdits>(object)`. `Face` is what a client asks for; kIids lead to the
-// struct itself, and where a class has no id for that, its class id serves.
+// Who the classes of the value structs are. `Face` is what a client asks for; kIids lead to the struct itself, and
+// where a class has no id for that, its class id serves.
+namespace orvane {
+
+struct IDataObjectArray;
+struct IDataObjectGroup;
+struct IDataObjectGroupArray;
+struct IDataObjectGroups;
+struct IDataObjectTables;
+struct IDataObjectType;
+struct IDataObjectTypes;
+struct IDataObjects;
+struct IDomainInfo;
+struct IEditResult;
+struct IEditResults;
+struct IGFLayerTableDataMapping;
+struct IGFLayerTableDataMappings;
+struct IGraphicFeature;
+struct IGraphicFeatureLayers;
+struct IGraphicFeatures;
+struct IPropertyInfo;
+struct IPropertyInfos;
+struct IServiceData;
+struct IServiceDataOptions;
+struct ITableEdit;
+struct ITableEditResult;
+struct ITableEditResults;
+struct ITableEdits;
+struct ITableIdentities;
+struct ITableIdentity;
+struct ITemplateInfo;
+struct ITemplateInfos;
+struct IZRNReplicaDescription;
+struct IZRNTableDescription;
+struct IZRNTableDescriptions;
+
+// The XML type of a list is "ArrayOf" and that of its elements, so its one row follows from its class. Where elements
+// must answer more than their struct's first interface, kElementIid names it.
+template <class Interface>
+struct ListTraits {
+  using Face = Interface;
+  static const ValueType kType;
+};
+
+}  // namespace orvane
+
 namespace kelvo {
 
 template <>
 struct ValueTraits<orvane::DataObject> {
   using Face = orvane::IGraphicFeature;
-  static constexpr Guid kFeatureIid = IidOf<Face>();
+  static constexpr Guid kFeatureIid = "B846F66C-1C5B-41D4-9355-D6D59431A85B"_guid;
   static constexpr Guid kIids[] = {"96A71B0E-16FD-441A-B760-50B9EE4A8843"_guid};
   static const ValueType kType;
 
@@ -28,21 +72,17 @@ struct ValueTraits<orvane::DataObject> {
 };
 
 template <>
-struct ValueTraits<orvane::DataObjectArray> {
-  using Face = orvane::IDataObjectArray;
+struct ValueTraits<orvane::DataObjectArray> : orvane::ListTraits<orvane::IDataObjectArray> {
   static constexpr orvane::ClassIdentity kClass = {"24E001B9-BFB0-4D5E-B8C1-EC954D9FB85A"_guid, "DataObjectArray",
                                                    "ArrayOfDataObject"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
-struct ValueTraits<orvane::GraphicFeatures> {
-  using Face = orvane::IGraphicFeatures;
+struct ValueTraits<orvane::GraphicFeatures> : orvane::ListTraits<orvane::IGraphicFeatures> {
   static constexpr orvane::ClassIdentity kClass = {"DE67889D-D193-458C-80A1-79666C23C87B"_guid, "GraphicFeatures",
                                                    "ArrayOfGraphicFeature"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
   static constexpr Guid kElementIid = ValueTraits<orvane::DataObject>::kFeatureIid;
 };
 
@@ -66,12 +106,10 @@ struct ValueTraits<orvane::DataObjectGroup> {
 };
 
 template <>
-struct ValueTraits<orvane::DataObjectGroupArray> {
-  using Face = orvane::IDataObjectGroupArray;
+struct ValueTraits<orvane::DataObjectGroupArray> : orvane::ListTraits<orvane::IDataObjectGroupArray> {
   static constexpr orvane::ClassIdentity kClass = {"3DDB0FC2-C96F-4518-8DCB-80B2213780B9"_guid, "DataObjectGroupArray",
                                                    "ArrayOfDataObjectGroup"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -94,12 +132,10 @@ struct ValueTraits<orvane::PropertyInfo> {
 };
 
 template <>
-struct ValueTraits<orvane::PropertyInfos> {
-  using Face = orvane::IPropertyInfos;
+struct ValueTraits<orvane::PropertyInfos> : orvane::ListTraits<orvane::IPropertyInfos> {
   static constexpr orvane::ClassIdentity kClass = {"1D8936B7-C589-4140-8F7B-40DD8B17EDA5"_guid, "PropertyInfos",
                                                    "ArrayOfPropertyInfo"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -112,12 +148,10 @@ struct ValueTraits<orvane::TemplateInfo> {
 };
 
 template <>
-struct ValueTraits<orvane::TemplateInfos> {
-  using Face = orvane::ITemplateInfos;
+struct ValueTraits<orvane::TemplateInfos> : orvane::ListTraits<orvane::ITemplateInfos> {
   static constexpr orvane::ClassIdentity kClass = {"17763802-34AD-4317-AE77-F3D8B174D74E"_guid, "TemplateInfos",
                                                    "ArrayOfTemplateInfo"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -139,12 +173,10 @@ struct ValueTraits<orvane::DataObjectType> {
 };
 
 template <>
-struct ValueTraits<orvane::DataObjectTypes> {
-  using Face = orvane::IDataObjectTypes;
+struct ValueTraits<orvane::DataObjectTypes> : orvane::ListTraits<orvane::IDataObjectTypes> {
   static constexpr orvane::ClassIdentity kClass = {"8D4C22E2-763D-4F62-9FEE-F98A76AA1A49"_guid, "DataObjectTypes",
                                                    "ArrayOfDataObjectType"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -157,12 +189,10 @@ struct ValueTraits<orvane::EditResult> {
 };
 
 template <>
-struct ValueTraits<orvane::EditResults> {
-  using Face = orvane::IEditResults;
+struct ValueTraits<orvane::EditResults> : orvane::ListTraits<orvane::IEditResults> {
   static constexpr orvane::ClassIdentity kClass = {"36DFC05D-B217-45D5-BEE6-CC54DE782C68"_guid, "EditResults",
                                                    "ArrayOfEditResult"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -175,12 +205,10 @@ struct ValueTraits<orvane::TableEdit> {
 };
 
 template <>
-struct ValueTraits<orvane::TableEdits> {
-  using Face = orvane::ITableEdits;
+struct ValueTraits<orvane::TableEdits> : orvane::ListTraits<orvane::ITableEdits> {
   static constexpr orvane::ClassIdentity kClass = {"9803BC24-4040-4075-ADBD-9CEEC7DAD448"_guid, "TableEdits",
                                                    "ArrayOfTableEdit"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -193,12 +221,10 @@ struct ValueTraits<orvane::TableEditResult> {
 };
 
 template <>
-struct ValueTraits<orvane::TableEditResults> {
-  using Face = orvane::ITableEditResults;
+struct ValueTraits<orvane::TableEditResults> : orvane::ListTraits<orvane::ITableEditResults> {
   static constexpr orvane::ClassIdentity kClass = {"739ABE52-66F8-483F-8034-CB44A3694DD7"_guid, "TableEditResults",
                                                    "ArrayOfTableEditResult"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -276,12 +302,10 @@ struct ValueTraits<orvane::TableIdentity> {
 };
 
 template <>
-struct ValueTraits<orvane::TableIdentities> {
-  using Face = orvane::ITableIdentities;
+struct ValueTraits<orvane::TableIdentities> : orvane::ListTraits<orvane::ITableIdentities> {
   static constexpr orvane::ClassIdentity kClass = {"9909B72D-8258-420A-95AE-C0056B634B8B"_guid, "TableIdentities",
                                                    "ArrayOfTableIdentity", nullptr, 5};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -294,12 +318,10 @@ struct ValueTraits<orvane::ZRNTableDescription> {
 };
 
 template <>
-struct ValueTraits<orvane::ZRNTableDescriptions> {
-  using Face = orvane::IZRNTableDescriptions;
+struct ValueTraits<orvane::ZRNTableDescriptions> : orvane::ListTraits<orvane::IZRNTableDescriptions> {
   static constexpr orvane::ClassIdentity kClass = {"BC437A47-E43C-4FA2-86CB-7D90128E13D7"_guid, "ZRNTableDescriptions",
                                                    "ArrayOfZRNTableDescription"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
@@ -322,39 +344,26 @@ struct ValueTraits<orvane::GFLayerTableDataMapping> {
 };
 
 template <>
-struct ValueTraits<orvane::GFLayerTableDataMappings> {
-  using Face = orvane::IGFLayerTableDataMappings;
+struct ValueTraits<orvane::GFLayerTableDataMappings> : orvane::ListTraits<orvane::IGFLayerTableDataMappings> {
   static constexpr orvane::ClassIdentity kClass = {"7D96E1B7-F86C-4D30-BB27-AD2F01E9FBC3"_guid,
                                                    "GFLayerTableDataMappings", "ArrayOfGFLayerTableDataMapping"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
 };
 
 template <>
-struct ValueTraits<orvane::DataObjectTables> {
-  using Face = orvane::IDataObjectTables;
+struct ValueTraits<orvane::DataObjectTables> : orvane::ListTraits<orvane::IDataObjectTables> {
   static constexpr orvane::ClassIdentity kClass = {"5B33000E-64D3-43B6-89CB-A6E435B9B58D"_guid, "DataObjectTables",
                                                    "ArrayOfDataObjectTable"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
   static constexpr Guid kElementIid = "72EE5F8A-F039-48DA-B057-E61C7B6382DA"_guid;
 };
 
 template <>
-struct ValueTraits<orvane::GraphicFeatureLayers> {
-  using Face = orvane::IGraphicFeatureLayers;
+struct ValueTraits<orvane::GraphicFeatureLayers> : orvane::ListTraits<orvane::IGraphicFeatureLayers> {
   static constexpr orvane::ClassIdentity kClass = {"92C36F80-E7CD-4A51-95B9-640BE8D4F5F2"_guid, "GraphicFeatureLayers",
                                                    "ArrayOfGraphicFeatureLayer"};
   static constexpr Guid kIids[] = {kClass.id};
-  static const ValueType kType;
   static constexpr Guid kElementIid = "D932A966-DAD8-4D0E-8807-DEAD0DAE0AAC"_guid;
 };
 
 }  // namespace kelvo
-
-namespace orvane {
-
-// The object round what a query has given; null for none.
-ComPtr<IUnknown> ResultObject(const decltype(ServiceData::objects)& result);
-
-}  // namespace orvane

@@ -1,15 +1,6 @@
 #pragma once
 
-#include <span>
-#include <string_view>
-
-#include "base/collections.h"
-#include "module/data_object.h"
-#include "module/service_data.h"
-#include "module/table_descriptions.h"
-#include "module/table_edit.h"
-#include "module/template_info.h"
-#include "sql/domain_object.h"
+#include "faces/properties.h"
 
 // The interfaces through which a client in the same process reads and fills the value objects. Inside the library these
 // are plain structs, and each operation here is one member of its struct. So:
@@ -20,37 +11,12 @@
 // - An id that does not fit 32 bits gives E_ID_TOO_LARGE where there is an operation for 64.
 namespace orvane {
 
-// What all these interfaces stand on; by itself the face of a struct that clients never see.
-template <class T>
-struct ValueFace : IUnknown {
-  using Struct = T;
-  static constexpr std::span<const Guid> kIids{};
-
- protected:
-  virtual const T& Held() const noexcept = 0;
-  virtual T& Value() noexcept = 0;
-};
-
-// An index outside is E_INVALIDARG; null goes in as an empty element.
-template <class List, class Item>
-struct IListOf : ValueFace<List> {
-  using ItemFace = Item;
-
-  virtual int32_t Count() noexcept = 0;
-  virtual HRESULT Element(int32_t index, Item** element) noexcept = 0;
-  virtual HRESULT Remove(int32_t index) noexcept = 0;
-  virtual void RemoveAll() noexcept = 0;
-  virtual HRESULT Add(Item* element) noexcept = 0;
-  // Before the element at that index; -1 appends.
-  virtual HRESULT Insert(int32_t index, Item* element) noexcept = 0;
-};
-
 // One row: its attributes by name.
 struct IDataObjectEx : ValueFace<DataObject> {
   static constexpr Guid kIids[] = {"543EED5C-026B-4562-B942-042A2C05D03B"_guid};
 
-  virtual HRESULT get_Properties(IPropertySet** value) noexcept;
-  virtual HRESULT putref_Properties(IPropertySet* value) noexcept;
+  virtual HRESULT get_Properties(IPropertySet** value) noexcept { return Get(Held().properties, value); }
+  virtual HRESULT putref_Properties(IPropertySet* value) noexcept { return Put(Value().properties, value); }
 };
 
 struct IDataObjectArray : IListOf<DataObjectArray, IDataObjectEx> {
@@ -59,10 +25,10 @@ struct IDataObjectArray : IListOf<DataObjectArray, IDataObjectEx> {
 
 // A row of a layer; that of a table does not answer it.
 struct IGraphicFeature : Extends<IDataObjectEx> {
-  static constexpr Guid kIids[] = {"B846F66C-1C5B-41D4-9355-D6D59431A85B"_guid};
+  static constexpr Guid kIids[] = {ValueTraits<DataObject>::kFeatureIid};
 
-  virtual HRESULT get_Geometry(IGeometry** value) noexcept;
-  virtual HRESULT putref_Geometry(IGeometry* value) noexcept;
+  virtual HRESULT get_Geometry(IGeometry** value) noexcept { return Get(Held().geometry, value); }
+  virtual HRESULT putref_Geometry(IGeometry* value) noexcept { return Put(Value().geometry, value); }
 };
 
 struct IGraphicFeatures : IListOf<GraphicFeatures, IGraphicFeature> {
@@ -73,12 +39,16 @@ struct IGraphicFeatures : IListOf<GraphicFeatures, IGraphicFeature> {
 struct IDataObjects : ValueFace<DataObjects> {
   static constexpr Guid kIids[] = {"705DE0F9-26CF-4A02-85A6-6C99BAFE1AA9"_guid};
 
-  virtual HRESULT get_DataObjectArray(IDataObjectArray** value) noexcept;
-  virtual HRESULT putref_DataObjectArray(IDataObjectArray* value) noexcept;
-  virtual HRESULT get_SpatialReference(ISpatialReference** value) noexcept;
-  virtual HRESULT putref_SpatialReference(ISpatialReference* value) noexcept;
-  virtual HRESULT get_TimeReference(ITimeReference** value) noexcept;
-  virtual HRESULT putref_TimeReference(ITimeReference* value) noexcept;
+  virtual HRESULT get_DataObjectArray(IDataObjectArray** value) noexcept { return Get(Held().objects, value); }
+  virtual HRESULT putref_DataObjectArray(IDataObjectArray* value) noexcept { return Put(Value().objects, value); }
+  virtual HRESULT get_SpatialReference(ISpatialReference** value) noexcept {
+    return Get(Held().spatialReference, value);
+  }
+  virtual HRESULT putref_SpatialReference(ISpatialReference* value) noexcept {
+    return Put(Value().spatialReference, value);
+  }
+  virtual HRESULT get_TimeReference(ITimeReference** value) noexcept { return Get(Held().timeReference, value); }
+  virtual HRESULT putref_TimeReference(ITimeReference* value) noexcept { return Put(Value().timeReference, value); }
 };
 
 // The rows that are related to one object.
@@ -86,9 +56,9 @@ struct IDataObjectGroup : ValueFace<DataObjectGroup> {
   static constexpr Guid kIids[] = {"CAC8E0B4-9A73-4089-8B02-5848DDC2A80A"_guid,
                                    "A455826A-FE32-4D0B-A8F3-2D1A3D997E51"_guid};
 
-  virtual HRESULT get_GroupID(int32_t* value) noexcept;
-  virtual HRESULT get_DataObjectArray(IDataObjectArray** value) noexcept;
-  virtual HRESULT get_GroupID64(int64_t* value) noexcept;
+  virtual HRESULT get_GroupID(int32_t* value) noexcept { return Get(Held().groupId, value); }
+  virtual HRESULT get_DataObjectArray(IDataObjectArray** value) noexcept { return Get(Held().objects, value); }
+  virtual HRESULT get_GroupID64(int64_t* value) noexcept { return Get(Held().groupId, value); }
 };
 
 struct IDataObjectGroupArray : IListOf<DataObjectGroupArray, IDataObjectGroup> {
@@ -99,9 +69,11 @@ struct IDataObjectGroupArray : IListOf<DataObjectGroupArray, IDataObjectGroup> {
 struct IDataObjectGroups : ValueFace<DataObjectGroups> {
   static constexpr Guid kIids[] = {"5A48028A-D702-47D7-B51B-8C48B9D8192D"_guid};
 
-  virtual HRESULT get_DataObjectGroupArray(IDataObjectGroupArray** value) noexcept;
-  virtual HRESULT get_SpatialReference(ISpatialReference** value) noexcept;
-  virtual HRESULT get_TimeReference(ITimeReference** value) noexcept;
+  virtual HRESULT get_DataObjectGroupArray(IDataObjectGroupArray** value) noexcept { return Get(Held().groups, value); }
+  virtual HRESULT get_SpatialReference(ISpatialReference** value) noexcept {
+    return Get(Held().spatialReference, value);
+  }
+  virtual HRESULT get_TimeReference(ITimeReference** value) noexcept { return Get(Held().timeReference, value); }
 };
 
 // A field as a layer publishes it.
@@ -110,15 +82,15 @@ struct IPropertyInfo : ValueFace<PropertyInfo> {
                                    "DB720278-5B1A-4176-8FF9-96DCF5C31EB2"_guid,
                                    "C209D7D2-487A-4170-B953-8E41FDBF4F62"_guid};
 
-  virtual HRESULT get_AliasName(String* value) noexcept;
-  virtual HRESULT get_Domain(IDomain** value) noexcept;
-  virtual HRESULT get_Editable(bool* value) noexcept;
-  virtual HRESULT get_IsNullable(bool* value) noexcept;
-  virtual HRESULT get_Length(int32_t* value) noexcept;
-  virtual HRESULT get_Name(String* value) noexcept;
-  virtual HRESULT get_Type(FieldType* value) noexcept;
-  virtual HRESULT get_ModelName(String* value) noexcept;
-  virtual HRESULT get_Required(bool* value) noexcept;
+  virtual HRESULT get_AliasName(String* value) noexcept { return Get(Held().alias, value); }
+  virtual HRESULT get_Domain(IDomain** value) noexcept { return Get(Held().domain, value); }
+  virtual HRESULT get_Editable(bool* value) noexcept { return Get(Held().editable, value); }
+  virtual HRESULT get_IsNullable(bool* value) noexcept { return Get(Held().nullable, value); }
+  virtual HRESULT get_Length(int32_t* value) noexcept { return Get(Held().length, value); }
+  virtual HRESULT get_Name(String* value) noexcept { return Get(Held().name, value); }
+  virtual HRESULT get_Type(FieldType* value) noexcept { return Get(Held().type, value); }
+  virtual HRESULT get_ModelName(String* value) noexcept { return Get(Held().modelName, value); }
+  virtual HRESULT get_Required(bool* value) noexcept { return Get(Held().required, value); }
 };
 
 struct IPropertyInfos : IListOf<PropertyInfos, IPropertyInfo> {
@@ -129,10 +101,10 @@ struct IPropertyInfos : IListOf<PropertyInfos, IPropertyInfo> {
 struct ITemplateInfo : ValueFace<TemplateInfo> {
   static constexpr Guid kIids[] = {"5A029BB8-DAB1-4BA4-9AB6-E60C4FA11691"_guid};
 
-  virtual HRESULT get_DefaultTool(DrawingTool* value) noexcept;
-  virtual HRESULT get_Description(String* value) noexcept;
-  virtual HRESULT get_Name(String* value) noexcept;
-  virtual HRESULT get_Prototype(IDataObjectEx** value) noexcept;
+  virtual HRESULT get_DefaultTool(DrawingTool* value) noexcept { return Get(Held().defaultTool, value); }
+  virtual HRESULT get_Description(String* value) noexcept { return Get(Held().description, value); }
+  virtual HRESULT get_Name(String* value) noexcept { return Get(Held().name, value); }
+  virtual HRESULT get_Prototype(IDataObjectEx** value) noexcept { return Get(Held().prototype, value); }
 };
 
 struct ITemplateInfos : IListOf<TemplateInfos, ITemplateInfo> {
@@ -143,18 +115,18 @@ struct ITemplateInfos : IListOf<TemplateInfos, ITemplateInfo> {
 struct IDomainInfo : ValueFace<DomainInfo> {
   static constexpr Guid kIids[] = {"35214DC9-58B6-4E08-924D-CCDE21D0C68D"_guid};
 
-  virtual HRESULT get_Domain(IDomain** value) noexcept;
-  virtual HRESULT get_Inherited(bool* value) noexcept;
+  virtual HRESULT get_Domain(IDomain** value) noexcept { return Get(Held().domain, value); }
+  virtual HRESULT get_Inherited(bool* value) noexcept { return Get(Held().inherited, value); }
 };
 
 // A type of feature. Its domains are an IDomainInfo under the name of each field.
 struct IDataObjectType : ValueFace<DataObjectType> {
   static constexpr Guid kIids[] = {"8438A9FD-3DE3-4EFD-A58E-7152147EB298"_guid};
 
-  virtual HRESULT get_Name(String* value) noexcept;
-  virtual HRESULT get_PropDomains(IPropertySet** value) noexcept;
-  virtual HRESULT get_Templates(ITemplateInfos** value) noexcept;
-  virtual HRESULT get_TypeID(Variant* value) noexcept;
+  virtual HRESULT get_Name(String* value) noexcept { return Get(Held().name, value); }
+  virtual HRESULT get_PropDomains(IPropertySet** value) noexcept { return Get(Held().domains, value); }
+  virtual HRESULT get_Templates(ITemplateInfos** value) noexcept { return Get(Held().templates, value); }
+  virtual HRESULT get_TypeID(Variant* value) noexcept { return Get(Held().typeId, value); }
 };
 
 struct IDataObjectTypes : IListOf<DataObjectTypes, IDataObjectType> {
@@ -166,12 +138,12 @@ struct IEditResult : ValueFace<EditResult> {
   static constexpr Guid kIids[] = {"8954AAB5-0ACB-4410-B3C3-0E7E35257A17"_guid,
                                    "1E10B4B9-FFD2-4E98-9328-2128B01FCA2F"_guid};
 
-  virtual HRESULT get_Code(int32_t* value) noexcept;
-  virtual HRESULT get_Description(String* value) noexcept;
-  virtual HRESULT get_GlobalID(String* value) noexcept;
-  virtual HRESULT get_ObjectID(int32_t* value) noexcept;
-  virtual HRESULT get_Succeeded(bool* value) noexcept;
-  virtual HRESULT get_ObjectID64(int64_t* value) noexcept;
+  virtual HRESULT get_Code(int32_t* value) noexcept { return Get(Held().code, value); }
+  virtual HRESULT get_Description(String* value) noexcept { return Get(Held().description, value); }
+  virtual HRESULT get_GlobalID(String* value) noexcept { return Get(Held().globalId, value); }
+  virtual HRESULT get_ObjectID(int32_t* value) noexcept { return Get(Held().objectId, value); }
+  virtual HRESULT get_Succeeded(bool* value) noexcept { return Get(Held().succeeded, value); }
+  virtual HRESULT get_ObjectID64(int64_t* value) noexcept { return Get(Held().objectId, value); }
 };
 
 struct IEditResults : IListOf<EditResults, IEditResult> {
@@ -183,16 +155,16 @@ struct ITableEdit : ValueFace<TableEdit> {
   static constexpr Guid kIids[] = {"28D0BF58-121D-4501-A94E-03DE05DC1930"_guid,
                                    "DA0E099C-0595-438D-BC13-AC90CC5D12FC"_guid};
 
-  virtual HRESULT get_Adds(IDataObjects** value) noexcept;
-  virtual HRESULT putref_Adds(IDataObjects* value) noexcept;
-  virtual HRESULT get_Deletes(ILongArray** value) noexcept;
-  virtual HRESULT putref_Deletes(ILongArray* value) noexcept;
-  virtual HRESULT get_LayerOrTableID(int32_t* value) noexcept;
-  virtual HRESULT put_LayerOrTableID(int32_t value) noexcept;
-  virtual HRESULT get_Updates(IDataObjects** value) noexcept;
-  virtual HRESULT putref_Updates(IDataObjects* value) noexcept;
-  virtual HRESULT get_Deletes64(ILongLongArray** value) noexcept;
-  virtual HRESULT putref_Deletes64(ILongLongArray* value) noexcept;
+  virtual HRESULT get_Adds(IDataObjects** value) noexcept { return Get(Held().adds, value); }
+  virtual HRESULT putref_Adds(IDataObjects* value) noexcept { return Put(Value().adds, value); }
+  virtual HRESULT get_Deletes(ILongArray** value) noexcept { return Get(Held().deletes, value); }
+  virtual HRESULT putref_Deletes(ILongArray* value) noexcept { return Put(Value().deletes, value); }
+  virtual HRESULT get_LayerOrTableID(int32_t* value) noexcept { return Get(Held().layerOrTableId, value); }
+  virtual HRESULT put_LayerOrTableID(int32_t value) noexcept { return Put(Value().layerOrTableId, value); }
+  virtual HRESULT get_Updates(IDataObjects** value) noexcept { return Get(Held().updates, value); }
+  virtual HRESULT putref_Updates(IDataObjects* value) noexcept { return Put(Value().updates, value); }
+  virtual HRESULT get_Deletes64(ILongLongArray** value) noexcept { return Get(Held().deletes, value); }
+  virtual HRESULT putref_Deletes64(ILongLongArray* value) noexcept { return Put(Value().deletes, value); }
 };
 
 struct ITableEdits : IListOf<TableEdits, ITableEdit> {
@@ -203,10 +175,10 @@ struct ITableEdits : IListOf<TableEdits, ITableEdit> {
 struct ITableEditResult : ValueFace<TableEditResult> {
   static constexpr Guid kIids[] = {"473354F5-19F9-4581-99F5-7194FAB610A5"_guid};
 
-  virtual HRESULT get_AddResults(IEditResults** value) noexcept;
-  virtual HRESULT get_DeleteResults(IEditResults** value) noexcept;
-  virtual HRESULT get_LayerOrTableID(int32_t* value) noexcept;
-  virtual HRESULT get_UpdateResults(IEditResults** value) noexcept;
+  virtual HRESULT get_AddResults(IEditResults** value) noexcept { return Get(Held().addResults, value); }
+  virtual HRESULT get_DeleteResults(IEditResults** value) noexcept { return Get(Held().deleteResults, value); }
+  virtual HRESULT get_LayerOrTableID(int32_t* value) noexcept { return Get(Held().layerOrTableId, value); }
+  virtual HRESULT get_UpdateResults(IEditResults** value) noexcept { return Get(Held().updateResults, value); }
 };
 
 struct ITableEditResults : IListOf<TableEditResults, ITableEditResult> {
@@ -217,34 +189,38 @@ struct ITableEditResults : IListOf<TableEditResults, ITableEditResult> {
 struct IServiceDataOptions : ValueFace<ServiceDataOptions> {
   static constexpr Guid kIids[] = {"2F7852C1-7BDA-42B9-8A94-91186592A69A"_guid};
 
-  virtual HRESULT get_ETag(String* value) noexcept;
-  virtual HRESULT put_ETag(std::string_view value) noexcept;
-  virtual HRESULT get_Format(String* value) noexcept;
-  virtual HRESULT put_Format(std::string_view value) noexcept;
-  virtual HRESULT get_Properties(IPropertySet** value) noexcept;
-  virtual HRESULT putref_Properties(IPropertySet* value) noexcept;
-  virtual HRESULT get_TransportType(TransportType* value) noexcept;
-  virtual HRESULT put_TransportType(TransportType value) noexcept;
+  virtual HRESULT get_ETag(String* value) noexcept { return Get(Held().eTag, value); }
+  virtual HRESULT put_ETag(std::string_view value) noexcept { return Put(Value().eTag, value); }
+  virtual HRESULT get_Format(String* value) noexcept { return Get(Held().format, value); }
+  virtual HRESULT put_Format(std::string_view value) noexcept { return Put(Value().format, value); }
+  virtual HRESULT get_Properties(IPropertySet** value) noexcept { return Get(Held().properties, value); }
+  virtual HRESULT putref_Properties(IPropertySet* value) noexcept {
+    return value ? Put(Value().properties, value) : E_INVALIDARG;
+  }
+  virtual HRESULT get_TransportType(TransportType* value) noexcept { return Get(Held().transportType, value); }
+  virtual HRESULT put_TransportType(TransportType value) noexcept { return Put(Value().transportType, value); }
 };
 
 // The result of a query: objects, bytes or an address.
 struct IServiceData : ValueFace<ServiceData> {
   static constexpr Guid kIids[] = {"193975EA-18D5-4D47-B474-483218226989"_guid};
 
-  virtual HRESULT get_EmbeddedData(String* value) noexcept;
-  virtual HRESULT get_NotModified(bool* value) noexcept;
-  virtual HRESULT get_Object(IUnknown** value) noexcept;
-  virtual HRESULT get_ResponseETag(String* value) noexcept;
-  virtual HRESULT get_ServiceDataOptions(IServiceDataOptions** value) noexcept;
-  virtual HRESULT get_URI(String* value) noexcept;
+  virtual HRESULT get_EmbeddedData(String* value) noexcept { return Get(Held().embeddedData, value); }
+  virtual HRESULT get_NotModified(bool* value) noexcept { return Get(Held().notModified, value); }
+  virtual HRESULT get_Object(IUnknown** value) noexcept {
+    return NullIsFine(HandOut(Held().objects.index() > 0, value, [&] { return ResultObject(Held().objects); }));
+  }
+  virtual HRESULT get_ResponseETag(String* value) noexcept { return Get(Held().responseETag, value); }
+  virtual HRESULT get_ServiceDataOptions(IServiceDataOptions** value) noexcept { return Get(Held().options, value); }
+  virtual HRESULT get_URI(String* value) noexcept { return Get(Held().uri, value); }
 };
 
 // An entry of the service's description.
 struct ITableIdentity : ValueFace<TableIdentity> {
   static constexpr Guid kIids[] = {"BC701C47-4BA9-443E-BB5A-8E1EFD89BA2A"_guid};
 
-  virtual HRESULT get_ID(int32_t* value) noexcept;
-  virtual HRESULT get_Name(String* value) noexcept;
+  virtual HRESULT get_ID(int32_t* value) noexcept { return Get(Held().id, value); }
+  virtual HRESULT get_Name(String* value) noexcept { return Get(Held().name, value); }
 };
 
 struct ITableIdentities : IListOf<TableIdentities, ITableIdentity> {
@@ -255,10 +231,12 @@ struct ITableIdentities : IListOf<TableIdentities, ITableIdentity> {
 struct IZRNTableDescription : ValueFace<ZRNTableDescription> {
   static constexpr Guid kIids[] = {"94793181-AE26-4A98-93FF-6F3E3EFBD3B8"_guid};
 
-  virtual HRESULT get_ID(int32_t* value) noexcept;
-  virtual HRESULT put_ID(int32_t value) noexcept;
-  virtual HRESULT get_DefinitionExpression(String* value) noexcept;
-  virtual HRESULT put_DefinitionExpression(std::string_view value) noexcept;
+  virtual HRESULT get_ID(int32_t* value) noexcept { return Get(Held().id, value); }
+  virtual HRESULT put_ID(int32_t value) noexcept { return Put(Value().id, value); }
+  virtual HRESULT get_DefinitionExpression(String* value) noexcept { return Get(Held().definitionExpression, value); }
+  virtual HRESULT put_DefinitionExpression(std::string_view value) noexcept {
+    return Put(Value().definitionExpression, value);
+  }
 };
 
 struct IZRNTableDescriptions : IListOf<ZRNTableDescriptions, IZRNTableDescription> {
@@ -269,22 +247,26 @@ struct IZRNTableDescriptions : IListOf<ZRNTableDescriptions, IZRNTableDescriptio
 struct IZRNReplicaDescription : ValueFace<ZRNReplicaDescription> {
   static constexpr Guid kIids[] = {"626846A5-E9ED-4FBF-BE66-54923601CF5C"_guid};
 
-  virtual HRESULT putref_TableDescriptions(IZRNTableDescriptions* value) noexcept;
-  virtual HRESULT get_TableDescriptions(IZRNTableDescriptions** value) noexcept;
-  virtual HRESULT put_SingleGeneration(bool value) noexcept;
-  virtual HRESULT get_SingleGeneration(bool* value) noexcept;
-  virtual HRESULT putref_QueryGeometry(IGeometry* value) noexcept;
-  virtual HRESULT get_QueryGeometry(IGeometry** value) noexcept;
-  virtual HRESULT put_ModelType(ModelType value) noexcept;
-  virtual HRESULT get_ModelType(ModelType* value) noexcept;
+  virtual HRESULT putref_TableDescriptions(IZRNTableDescriptions* value) noexcept {
+    return Put(Value().tableDescriptions, value);
+  }
+  virtual HRESULT get_TableDescriptions(IZRNTableDescriptions** value) noexcept {
+    return NullIsFine(Get(Held().tableDescriptions, value));
+  }
+  virtual HRESULT put_SingleGeneration(bool value) noexcept { return Put(Value().singleGeneration, value); }
+  virtual HRESULT get_SingleGeneration(bool* value) noexcept { return Get(Held().singleGeneration, value); }
+  virtual HRESULT putref_QueryGeometry(IGeometry* value) noexcept { return Put(Value().queryGeometry, value); }
+  virtual HRESULT get_QueryGeometry(IGeometry** value) noexcept { return Held().queryGeometry.CopyTo(value); }
+  virtual HRESULT put_ModelType(ModelType value) noexcept { return Put(Value().modelType, value); }
+  virtual HRESULT get_ModelType(ModelType* value) noexcept { return Get(Held().modelType, value); }
 };
 
 // The dataset behind a layer.
 struct IGFLayerTableDataMapping : ValueFace<GFLayerTableDataMapping> {
   static constexpr Guid kIids[] = {"EA0E07E3-EF85-4138-8102-73E7FBB70CE3"_guid};
 
-  virtual HRESULT get_DatasetName(String* value) noexcept;
-  virtual HRESULT get_LayerOrTableName(String* value) noexcept;
+  virtual HRESULT get_DatasetName(String* value) noexcept { return Get(Held().datasetName, value); }
+  virtual HRESULT get_LayerOrTableName(String* value) noexcept { return Get(Held().layerOrTableName, value); }
 };
 
 struct IGFLayerTableDataMappings : IListOf<GFLayerTableDataMappings, IGFLayerTableDataMapping> {

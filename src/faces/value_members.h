@@ -1,6 +1,6 @@
 #pragma once
 
-#include "faces/value_classes.h"
+#include "faces/value_object.h"
 #include "json/code_table.h"
 #include "xml/members.h"
 
@@ -46,44 +46,62 @@ constexpr ValueMember ObjectMember(const char* xmlName) {
   }
 }
 
-template <class List, class Form>
+// An element of a list that holds the objects themselves, or structs. Where the list has a kElementIid, only what
+// answers it is let in.
+template <class List>
+struct AsElementOf {
+  using Element = typename List::value_type;
+  static constexpr bool kHoldsObjects = std::is_same_v<Element, ComPtr<IUnknown>>;
+  using Stored = std::conditional_t<kHoldsObjects, ComPtr<IUnknown>, ComPtr<IValueObject<Element>>>;
+
+  static HRESULT Pack(const Element& element, Stored* stored) {
+    if constexpr (kHoldsObjects) {
+      *stored = element;
+      return S_OK;
+    } else {
+      return AsObject<Element>::Pack(element, stored);
+    }
+  }
+  static HRESULT Unpack(const Stored& stored, Element* element) {
+    if constexpr (requires { ValueTraits<List>::kElementIid; }) {
+      if (stored && !query<IUnknown>(stored, ValueTraits<List>::kElementIid)) {
+        return Refuse(E_NOINTERFACE, "The list holds an object of another kind.");
+      }
+    }
+    if constexpr (kHoldsObjects) {
+      *element = stored;
+      return S_OK;
+    } else {
+      return AsObject<Element>::Unpack(stored, element);
+    }
+  }
+};
+
+template <class List>
 struct ListCodec {
   static size_t Size(const void* list) { return static_cast<const List*>(list)->size(); }
   static void* At(void* list, size_t index) { return &(*static_cast<List*>(list))[index]; }
   static void Resize(void* list, size_t size) { static_cast<List*>(list)->resize(size); }
-  static constexpr SequenceCodec kCodec{{CodecOf<typename List::value_type, Form>(), false, Size, At, Resize}};
+  static constexpr SequenceCodec kCodec{
+      {CodecOf<typename List::value_type, AsElementOf<List>>(), false, Size, At, Resize}};
 
-  static constexpr ValueMember Row(const char* elementName) {
-    return {.name = elementName,
-            .address = [](void* list) { return list; },
-            .streamCodec = &kCodec,
-            .xmlCodec = &kCodec,
-            .typeName = elementName,
-            .isWhole = true};
-  }
+  static constexpr const char* kElementName = ValueTraits<List>::kClass.xmlType + std::string_view("ArrayOf").size();
+  static constexpr ValueMember kRow[] = {{.name = kElementName,
+                                          .address = [](void* list) { return list; },
+                                          .streamCodec = &kCodec,
+                                          .xmlCodec = &kCodec,
+                                          .typeName = kElementName,
+                                          .isWhole = true}};
 };
-
-// A form that lets in only what answers the list's kElementIid.
-template <class List, class Form = AsObject<typename List::value_type>>
-struct AsElementOf : Form {
-  static HRESULT Unpack(const typename Form::Stored& stored, typename List::value_type* element) {
-    if (stored && !query<IUnknown>(stored, ValueTraits<List>::kElementIid)) {
-      return Refuse(E_NOINTERFACE, "The list holds an object of another kind.");
-    }
-    return Form::Unpack(stored, element);
-  }
-};
-
-// The one row of a list of objects.
-template <class List, class Form = AsObject<typename List::value_type>>
-constexpr ValueMember ObjectsOf(const char* elementName) {
-  return ListCodec<List, Form>::Row(elementName);
-}
 
 template <class T>
 constexpr ValueType ValueTypeOf(std::span<const ValueMember> members, std::span<const int16_t> saveVersions = {}) {
   return {ValueTraits<T>::kClass.id, ValueTraits<T>::kClass.xmlType, members, saveVersions};
 }
+
+template <class Interface>
+constinit const ValueType ListTraits<Interface>::kType =
+    ValueTypeOf<typename Interface::Struct>(ListCodec<typename Interface::Struct>::kRow);
 
 // Streams have had their flags as 16 bits from the start.
 struct AsVariantBool {

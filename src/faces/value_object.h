@@ -1,7 +1,7 @@
 #pragma once
 
 #include "faces/object_list.h"
-#include "faces/value_faces.h"
+#include "faces/value_classes.h"
 #include "module/com_object.h"
 #include "module/object_map.h"
 #include "xml/value_object.h"
@@ -11,6 +11,31 @@
 // class depends on its value also have ClassOf(value) and Answers(value, iid). With kAbsentMeansNull a document
 // replaces the whole struct, not only the members that it has.
 namespace orvane {
+
+// What the interfaces of value_faces.h stand on; by itself the face of a struct that clients never see.
+template <class T>
+struct ValueFace : IUnknown {
+  using Struct = T;
+  static constexpr std::span<const Guid> kIids{};
+
+ protected:
+  virtual const T& Held() const noexcept = 0;
+  virtual T& Value() noexcept = 0;
+};
+
+// An index outside is E_INVALIDARG; null goes in as an empty element.
+template <class List, class Item>
+struct IListOf : ValueFace<List> {
+  using ItemFace = Item;
+
+  virtual int32_t Count() noexcept = 0;
+  virtual HRESULT Element(int32_t index, Item** element) noexcept = 0;
+  virtual HRESULT Remove(int32_t index) noexcept = 0;
+  virtual void RemoveAll() noexcept = 0;
+  virtual HRESULT Add(Item* element) noexcept = 0;
+  // Before the element at that index; -1 appends.
+  virtual HRESULT Insert(int32_t index, Item* element) noexcept = 0;
+};
 
 template <class T>
 concept StoredStruct = requires {

@@ -14,22 +14,24 @@ HRESULT Narrow(int64_t wide, int32_t* narrow) {
   return fits ? S_OK : E_ID_TOO_LARGE;
 }
 
-HRESULT MakeIdList(std::span<const int64_t> ids, ILongArray** list) {
-  ComPtr<ILongArray> made;
-  RETURN_IF_FAILED(CreateList(made.Out()));
+template <>
+ComPtr<ILongArray> MakeIdList(std::span<const int64_t> ids) {
+  ComPtr<ILongArray> list;
+  ThrowIfFailed(CreateList(list.Out()));
   for (const int64_t id : ids) {
     int32_t narrow = 0;
-    RETURN_IF_FAILED(Narrow(id, &narrow));
-    RETURN_IF_FAILED(made->Add(narrow));
+    ThrowIfFailed(Narrow(id, &narrow));
+    ThrowIfFailed(list->Add(narrow));
   }
-  return made.CopyTo(list);
+  return list;
 }
 
-HRESULT MakeIdList(std::span<const int64_t> ids, ILongLongArray** list) {
-  ComPtr<ILongLongArray> made;
-  RETURN_IF_FAILED(CreateList(made.Out()));
-  for (const int64_t id : ids) RETURN_IF_FAILED(made->Add(id));
-  return made.CopyTo(list);
+template <>
+ComPtr<ILongLongArray> MakeIdList(std::span<const int64_t> ids) {
+  ComPtr<ILongLongArray> list;
+  ThrowIfFailed(CreateList(list.Out()));
+  for (const int64_t id : ids) ThrowIfFailed(list->Add(id));
+  return list;
 }
 
 }  // namespace orvane

@@ -10,7 +10,12 @@ namespace orvane {
 
 // E_ID_TOO_LARGE and -1 for what does not fit.
 HRESULT Narrow(int64_t wide, int32_t* narrow);
-HRESULT MakeIdList(std::span<const int64_t> ids, ILongArray** list);
-HRESULT MakeIdList(std::span<const int64_t> ids, ILongLongArray** list);
+// An ILongArray, which throws E_ID_TOO_LARGE too, or an ILongLongArray.
+template <class List>
+ComPtr<List> MakeIdList(std::span<const int64_t> ids);
+template <>
+ComPtr<ILongArray> MakeIdList(std::span<const int64_t> ids);
+template <>
+ComPtr<ILongLongArray> MakeIdList(std::span<const int64_t> ids);
 
 }  // namespace orvane

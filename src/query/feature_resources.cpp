@@ -238,8 +238,7 @@ void FeatureResource::AnswerThroughFile(const Attachment& attachment) {
 void FeatureResource::AnswerHtmlPopup() {
   const std::optional<int64_t> id = StringToLong(ResourceId(m_call, "features"));
   if (!id) Fail(m_reporter.RefuseWithStatus(404, kWrongFeatureId));
-  ComPtr<ILongArray> ids;
-  ThrowIfFailed(MakeIdList({&*id, 1}, ids.Out()));
+  const auto ids = MakeIdList<ILongArray>({&*id, 1});
   ComPtr<IStringArray> popups;
   const HRESULT queried =
       GuardedOut(popups.Out(), [&] { return QueryHTMLPopups(m_service, m_parameters.gdbVersion, m_layer->id, ids); });

@@ -6,7 +6,7 @@
 #include <bit>
 
 #include "faces/layer_object.h"
-#include "faces/value_classes.h"
+#include "faces/value_faces.h"
 #include "query/popups.h"
 #include "service/graphic_orvane.h"
 #include "support/test_service.h"

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "faces/layer_object.h"
-#include "faces/value_classes.h"
+#include "faces/value_faces.h"
 #include "support/geodatabase.h"
 #include "support/stream_copy.h"
 

@@ -292,9 +292,7 @@ TEST(Soap, TimesAnOperationOnce) {
 
 template <class List>
 ComPtr<List> IdList(std::initializer_list<int64_t> ids) {
-  ComPtr<List> list;
-  Must(MakeIdList(std::span(ids), list.Out()));
-  return list;
+  return MakeIdList<List>(std::span(ids));
 }
 
 TEST(ComMethods, NeedNoCapabilityButTheirArguments) {

@@ -1,8 +1,7 @@
-#include "faces/value_classes.h"
-
 #include <gmock/gmock.h>
 
 #include "base/log.h"
+#include "faces/value_faces.h"
 #include "json/writer.h"
 #include "support/geodatabase.h"
 #include "xml/message.h"

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <fstream>
 
-#include "faces/value_classes.h"
+#include "faces/value_faces.h"
 #include "support/geodatabase.h"
 
 namespace orvane {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "faces/soap.h"
-#include "faces/value_classes.h"
+#include "faces/value_faces.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/filter.h"
 #include "geodatabase/replicas.h"

@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "com/persist.h"
 #include "faces/packages/layer_file.h"
-#include "faces/value_classes.h"
+#include "faces/value_faces.h"
 #include "geodatabase/names.h"
 #include "geodatabase/table.h"
 #include "map/map.h"

@@ -1,14 +1,11 @@
 #pragma once
 
 // The replicas of the service for callers in its own process, who are not asked for capabilities. Whose replicas they
-// reach, and whose rows these hold, follows from the request in which they call. What the methods do is told in
-// replication.h and exchange/package_changes.h.
+// reach, and whose rows these hold, follows from the request in which they call.
 
-#include <string_view>
-#include <vector>
-
-#include "faces/value_classes.h"
-#include "geodatabase/sync.h"
+#include "faces/com_values.h"
+#include "faces/packages/package_changes.h"
+#include "faces/packages/replication.h"
 
 namespace orvane {
 
@@ -21,15 +18,43 @@ struct IGraphicOrvaneReplication : IUnknown {
 
   virtual HRESULT CreateReplica(std::string_view name, IZRNReplicaDescription* description,
                                 IValueObject<ReplicaOptions>* options, IValueObject<ExportOptions>* form,
-                                GeoDataTransport transport, IValueObject<GeoData>** package) noexcept = 0;
-  virtual HRESULT get_Replicas(IValueObject<std::vector<Replica>>** replicas) noexcept = 0;
-  virtual HRESULT UnregisterReplica(std::string_view name) noexcept = 0;
+                                GeoDataTransport transport, IValueObject<GeoData>** package) noexcept {
+    return Produce(package, [&](auto* out) {
+      *out = orvane::CreateReplica(Service(), {name, ValueOf(description), ValueOf(options), ValueOf(form), transport});
+      return S_OK;
+    });
+  }
+  virtual HRESULT get_Replicas(IValueObject<std::vector<Replica>>** replicas) noexcept {
+    return Produce(replicas, [&](auto* out) {
+      *out = GetReplicas(Service());
+      return S_OK;
+    });
+  }
+  virtual HRESULT UnregisterReplica(std::string_view name) noexcept {
+    return Guarded([&] { return orvane::UnregisterReplica(Service(), name); });
+  }
   virtual HRESULT ExportReplicaDataChanges(std::string_view name, IValueObject<ExportOptions>* form,
-                                           GeoDataTransport transport, IValueObject<GeoData>** changes) noexcept = 0;
+                                           GeoDataTransport transport, IValueObject<GeoData>** changes) noexcept {
+    return Produce(changes, [&](auto* out) {
+      *out =
+          orvane::ExportReplicaDataChanges(Service(), std::nullopt, name, ValueOf(form), transport, kZippedDataVersion);
+      return S_OK;
+    });
+  }
   virtual HRESULT ImportReplicaDataChanges(ReplicaImportSource source, ReconcilePolicy policy,
-                                           IValueObject<GeoData>* changes, bool* hasConflicts) noexcept = 0;
+                                           IValueObject<GeoData>* changes, bool* hasConflicts) noexcept {
+    if (hasConflicts && source != ReplicaImportSource::DeltaFileGdb) return E_INVALIDARG;
+    return GuardedOut(hasConflicts, [&] {
+      return orvane::ImportReplicaDataChanges(Service(), std::nullopt, policy, ValueOf(changes));
+    });
+  }
   // E_POINTER without the replica.
-  virtual HRESULT AlterReplica(IValueObject<Replica>* altered) noexcept = 0;
+  virtual HRESULT AlterReplica(IValueObject<Replica>* altered) noexcept {
+    return altered ? Guarded([&] { return orvane::AlterReplica(Service(), altered->Value()); }) : E_POINTER;
+  }
+
+ private:
+  virtual GraphicOrvane& Service() noexcept = 0;
 };
 
 }  // namespace orvane

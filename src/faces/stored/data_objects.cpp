@@ -1,6 +1,6 @@
 // Rows and their collections in streams and XML.
 
-#include "faces/value_members.h"
+#include "faces/value_faces.h"
 #include "module/log.h"
 
 namespace orvane {
@@ -41,9 +41,6 @@ constexpr ValueMember kDataObjectMembers[] = {
     kGeometry.Row(),
     UnclonedMember<&DataObject::assetMappings>(),
 };
-constexpr ValueMember kDataObjectArrayMembers[] = {ObjectsOf<DataObjectArray>("DataObject")};
-constexpr ValueMember kGraphicFeaturesMembers[] = {
-    ObjectsOf<GraphicFeatures, AsElementOf<GraphicFeatures>>("GraphicFeature")};
 
 constexpr LoggedWhenUnreadable kObjects(ObjectMember<&DataObjects::objects>("DataObjectArray"));
 constexpr LoggedWhenUnreadable kSpatialReference(
@@ -56,7 +53,6 @@ constexpr ValueMember kDataObjectGroupMembers[] = {
     ObjectMember<&DataObjectGroup::objects>("DataObjectArray"),
     MemberOf<&DataObjectGroup::groupId, AsInt32>("GroupID"),
 };
-constexpr ValueMember kDataObjectGroupArrayMembers[] = {ObjectsOf<DataObjectGroupArray>("DataObjectGroup")};
 
 constexpr ValueMember kDataObjectGroupsMembers[] = {
     ObjectMember<&DataObjectGroups::groups>("DataObjectGroupArray"),
@@ -70,12 +66,8 @@ constexpr ValueMember kDataObjectGroupsMembers[] = {
 
 using namespace orvane;
 
-constinit const ValueType ValueTraits<DataObjectArray>::kType = ValueTypeOf<DataObjectArray>(kDataObjectArrayMembers);
-constinit const ValueType ValueTraits<GraphicFeatures>::kType = ValueTypeOf<GraphicFeatures>(kGraphicFeaturesMembers);
 constinit const ValueType ValueTraits<DataObjects>::kType = ValueTypeOf<DataObjects>(kDataObjectsMembers);
 constinit const ValueType ValueTraits<DataObjectGroup>::kType = ValueTypeOf<DataObjectGroup>(kDataObjectGroupMembers);
-constinit const ValueType ValueTraits<DataObjectGroupArray>::kType =
-    ValueTypeOf<DataObjectGroupArray>(kDataObjectGroupArrayMembers);
 constinit const ValueType ValueTraits<DataObjectGroups>::kType =
     ValueTypeOf<DataObjectGroups>(kDataObjectGroupsMembers);
 constinit const ValueType ValueTraits<DataObject>::kType = {kDataObjectClass.id, kDataObjectClass.xmlType,

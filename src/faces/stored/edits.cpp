@@ -1,7 +1,7 @@
 // Edits and their results in streams and XML.
 
 #include "base/collections.h"
-#include "faces/value_members.h"
+#include "faces/value_faces.h"
 
 namespace orvane {
 
@@ -35,7 +35,6 @@ constexpr ValueMember kEditResultMembers[] = {
     MemberOf<&EditResult::objectId, AsIs, AsInt32>("OID"),
     MemberOf<&EditResult::succeeded>("Succeeded"),
 };
-constexpr ValueMember kEditResultsMembers[] = {ObjectsOf<EditResults>("EditResult")};
 
 constexpr ValueMember kSplitEditMembers[] = {
     MemberOf<&SplitEdit::objectId>("ObjectID"),
@@ -69,7 +68,6 @@ constexpr ValueMember kTableEditMembers[] = {
     UnstoredMember<&TableEdit::combineGroupedObjects>(),
     UnstoredMember<&TableEdit::deleteAssociations>(),
 };
-constexpr ValueMember kTableEditsMembers[] = {ObjectsOf<TableEdits>("TableEdit")};
 
 constexpr ValueMember kTableEditResultMembers[] = {
     ObjectMember<&TableEditResult::addResults>("AddResults"),
@@ -77,7 +75,6 @@ constexpr ValueMember kTableEditResultMembers[] = {
     MemberOf<&TableEditResult::layerOrTableId>("LayerOrTableID"),
     ObjectMember<&TableEditResult::updateResults>("UpdateResults"),
 };
-constexpr ValueMember kTableEditResultsMembers[] = {ObjectsOf<TableEditResults>("TableEditResult")};
 
 }  // namespace
 
@@ -86,14 +83,10 @@ constexpr ValueMember kTableEditResultsMembers[] = {ObjectsOf<TableEditResults>(
 using namespace orvane;
 
 constinit const ValueType ValueTraits<EditResult>::kType = ValueTypeOf<EditResult>(kEditResultMembers);
-constinit const ValueType ValueTraits<EditResults>::kType = ValueTypeOf<EditResults>(kEditResultsMembers);
 constinit const ValueType ValueTraits<SplitEdit>::kType = ValueTypeOf<SplitEdit>(kSplitEditMembers);
 constinit const ValueType ValueTraits<DivideEdit>::kType = ValueTypeOf<DivideEdit>(kDivideEditMembers);
 constinit const ValueType ValueTraits<CombineEdit>::kType = ValueTypeOf<CombineEdit>(kCombineEditMembers);
 constinit const ValueType ValueTraits<DeleteAssociationEdit>::kType =
     ValueTypeOf<DeleteAssociationEdit>(kDeleteAssociationEditMembers);
 constinit const ValueType ValueTraits<TableEdit>::kType = ValueTypeOf<TableEdit>(kTableEditMembers);
-constinit const ValueType ValueTraits<TableEdits>::kType = ValueTypeOf<TableEdits>(kTableEditsMembers);
 constinit const ValueType ValueTraits<TableEditResult>::kType = ValueTypeOf<TableEditResult>(kTableEditResultMembers);
-constinit const ValueType ValueTraits<TableEditResults>::kType =
-    ValueTypeOf<TableEditResults>(kTableEditResultsMembers);

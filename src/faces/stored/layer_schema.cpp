@@ -1,6 +1,6 @@
 // Fields, types and templates in streams and XML.
 
-#include "faces/value_members.h"
+#include "faces/value_faces.h"
 #include "json/vocabulary.h"
 
 namespace orvane {
@@ -91,7 +91,6 @@ constexpr ValueMember kPropertyInfoMembers[] = {
     FieldMember<&Field::modelName>("ModelName").Since(2, 10),
 };
 constexpr int16_t kPropertyInfoVersions[] = {-1, -1, 1, 1, 1, 1, 1, 1, 1, 1, 2};
-constexpr ValueMember kPropertyInfosMembers[] = {ObjectsOf<PropertyInfos>("PropertyInfo")};
 
 constexpr ValueMember kTemplateInfoMembers[] = {
     MemberOf<&TemplateInfo::defaultTool, AsIs, AsToolName>("DefaultTool"),
@@ -100,7 +99,6 @@ constexpr ValueMember kTemplateInfoMembers[] = {
     ObjectMember<&TemplateInfo::prototype>("Prototype").Of("DataObject"),
     UnclonedMember<&TemplateInfo::thumbnail>(),
 };
-constexpr ValueMember kTemplateInfosMembers[] = {ObjectsOf<TemplateInfos>("TemplateInfo")};
 
 constexpr ValueMember kDomainInfoMembers[] = {
     DomainMember<DomainInfo>(),
@@ -113,7 +111,6 @@ constexpr ValueMember kDataObjectTypeMembers[] = {
     ObjectMember<&DataObjectType::templates>("Templates"),
     MemberOf<&DataObjectType::typeId>("TypeID"),
 };
-constexpr ValueMember kDataObjectTypesMembers[] = {ObjectsOf<DataObjectTypes>("DataObjectType")};
 
 }  // namespace
 
@@ -123,9 +120,6 @@ using namespace orvane;
 
 constinit const ValueType ValueTraits<PropertyInfo>::kType =
     ValueTypeOf<PropertyInfo>(kPropertyInfoMembers, kPropertyInfoVersions);
-constinit const ValueType ValueTraits<PropertyInfos>::kType = ValueTypeOf<PropertyInfos>(kPropertyInfosMembers);
 constinit const ValueType ValueTraits<TemplateInfo>::kType = ValueTypeOf<TemplateInfo>(kTemplateInfoMembers);
-constinit const ValueType ValueTraits<TemplateInfos>::kType = ValueTypeOf<TemplateInfos>(kTemplateInfosMembers);
 constinit const ValueType ValueTraits<DomainInfo>::kType = ValueTypeOf<DomainInfo>(kDomainInfoMembers);
 constinit const ValueType ValueTraits<DataObjectType>::kType = ValueTypeOf<DataObjectType>(kDataObjectTypeMembers);
-constinit const ValueType ValueTraits<DataObjectTypes>::kType = ValueTypeOf<DataObjectTypes>(kDataObjectTypesMembers);

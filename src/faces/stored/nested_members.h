@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "faces/value_members.h"
+#include "faces/value_faces.h"
 
 // Rows for the member tables of the layer and of the service's facts.
 namespace orvane {

@@ -1,6 +1,6 @@
 // The envelope of query results in streams and XML.
 
-#include "faces/value_members.h"
+#include "faces/value_faces.h"
 #include "json/vocabulary.h"
 
 namespace orvane {
@@ -74,6 +74,12 @@ constexpr ValueMember kServiceDataMembers[] = {
 };
 
 }  // namespace
+
+ComPtr<IUnknown> ResultObject(const decltype(ServiceData::objects)& result) {
+  if (const auto* rows = std::get_if<DataObjects>(&result)) return ToObject(*rows);
+  if (const auto* groups = std::get_if<DataObjectGroups>(&result)) return ToObject(*groups);
+  return nullptr;
+}
 
 }  // namespace orvane
 

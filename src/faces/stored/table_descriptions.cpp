@@ -1,6 +1,6 @@
 // Names and descriptions of layers and tables in streams and XML.
 
-#include "faces/value_members.h"
+#include "faces/value_faces.h"
 #include "json/vocabulary.h"
 
 namespace orvane {
@@ -16,23 +16,15 @@ struct AsModelName : AsCodeText<modelTypes, E_FAIL> {
   }
 };
 
-struct AsItself {
-  using Stored = ComPtr<IUnknown>;
-  static HRESULT Pack(const Stored& object, Stored* stored) { return object.CopyTo(stored->Out()); }
-  static HRESULT Unpack(const Stored& stored, Stored* object) { return stored.CopyTo(object->Out()); }
-};
-
 constexpr ValueMember kTableIdentityMembers[] = {
     MemberOf<&TableIdentity::id>("ID"),
     MemberOf<&TableIdentity::name>("Name"),
 };
-constexpr ValueMember kTableIdentitiesMembers[] = {ObjectsOf<TableIdentities>("TableIdentity")};
 
 constexpr ValueMember kTableDescriptionMembers[] = {
     MemberOf<&ZRNTableDescription::definitionExpression>("DefinitionExpression").UnlessEmpty(),
     MemberOf<&ZRNTableDescription::id>("ID"),
 };
-constexpr ValueMember kTableDescriptionsMembers[] = {ObjectsOf<ZRNTableDescriptions>("ZRNTableDescription")};
 
 constexpr ValueMember kReplicaDescriptionMembers[] = {
     ObjectMember<&ZRNReplicaDescription::tableDescriptions>("TableDescriptions"),
@@ -47,12 +39,6 @@ constexpr ValueMember kMappingMembers[] = {
     MemberOf<&GFLayerTableDataMapping::layerOrTableId>("LayerOrTableID").Since(2, 5),
 };
 constexpr int16_t kMappingVersions[] = {-1, -1, -1, -1, 1, 2};
-constexpr ValueMember kMappingsMembers[] = {ObjectsOf<GFLayerTableDataMappings>("GFLayerTableDataMapping")};
-
-constexpr ValueMember kDataObjectTablesMembers[] = {
-    ObjectsOf<DataObjectTables, AsElementOf<DataObjectTables, AsItself>>("DataObjectTable")};
-constexpr ValueMember kGraphicFeatureLayersMembers[] = {
-    ObjectsOf<GraphicFeatureLayers, AsElementOf<GraphicFeatureLayers, AsItself>>("GraphicFeatureLayer")};
 
 }  // namespace
 
@@ -61,18 +47,9 @@ constexpr ValueMember kGraphicFeatureLayersMembers[] = {
 using namespace orvane;
 
 constinit const ValueType ValueTraits<TableIdentity>::kType = ValueTypeOf<TableIdentity>(kTableIdentityMembers);
-constinit const ValueType ValueTraits<TableIdentities>::kType = ValueTypeOf<TableIdentities>(kTableIdentitiesMembers);
 constinit const ValueType ValueTraits<ZRNTableDescription>::kType =
     ValueTypeOf<ZRNTableDescription>(kTableDescriptionMembers);
-constinit const ValueType ValueTraits<ZRNTableDescriptions>::kType =
-    ValueTypeOf<ZRNTableDescriptions>(kTableDescriptionsMembers);
 constinit const ValueType ValueTraits<ZRNReplicaDescription>::kType =
     ValueTypeOf<ZRNReplicaDescription>(kReplicaDescriptionMembers);
 constinit const ValueType ValueTraits<GFLayerTableDataMapping>::kType =
     ValueTypeOf<GFLayerTableDataMapping>(kMappingMembers, kMappingVersions);
-constinit const ValueType ValueTraits<GFLayerTableDataMappings>::kType =
-    ValueTypeOf<GFLayerTableDataMappings>(kMappingsMembers);
-constinit const ValueType ValueTraits<DataObjectTables>::kType =
-    ValueTypeOf<DataObjectTables>(kDataObjectTablesMembers);
-constinit const ValueType ValueTraits<GraphicFeatureLayers>::kType =
-    ValueTypeOf<GraphicFeatureLayers>(kGraphicFeatureLayersMembers);
