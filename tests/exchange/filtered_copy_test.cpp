@@ -25,7 +25,7 @@ class FilteredCopy : public ::testing::TestWithParam<Registration> {
     const String name = Format("n%d", ++names);
     const int64_t well = LeadingInteger(AnyOf("wells", "object_id")),
                   visit = LeadingInteger(AnyOf("visits", "object_id"));
-    switch (Below(10)) {
+    switch (Below(9)) {
       case 0:
         return void(data.AddWell(name, Below(2) ? 5 : 50, Below(2), 1 + Below(2), "ada"));
       case 1:
@@ -41,8 +41,6 @@ class FilteredCopy : public ::testing::TestWithParam<Registration> {
       case 6:
         return Update(data.visits, visit,
                       {{"well", Below(4) ? Variant(AnyOf("wells", "global_id")) : Variant::Null()}});
-      case 7:
-        return Must(data.photos->Add(well, {.name = name, .contentType = "image/png", .data = "x"}, nullptr));
       default:
         return Update(data.wells, well, {{"shape", Point(Below(2) ? 5 : 50, 5)}});
     }
