@@ -17,10 +17,9 @@ constexpr char kSmallQuery[] = R"({"where": "rating > 3", "outFields": "name,rat
 // The steps of a query before and behind the reading of its rows.
 void AnswerWithoutRows(orvane::ServiceCall& call) {
   orvane::RequireFormat(call, {"json", "geojson", "pbf"});
-  ComPtr<IJSONObject> input;
-  ThrowIfFailed(ParseJSON(call.request.input, input.Out()));
+  const ComPtr<IJSONObject> input = ParseJSON(call.request.input);
   QueryParameters parameters;
-  ThrowIfFailed(kQueryParameters.Read(input, &parameters));
+  kQueryParameters.Read(input, &parameters);
   ResponseCache::AddLastModified(1'700'000'000'000, call.response.Properties());
   orvane::AnswerDocument(call.response, parameters.outFields);
   orvane::ApplyETag(orvane::RequestETag(call), call.response);

@@ -54,8 +54,7 @@ class OfflineSites {
 
  private:
   ComPtr<IJSONObject> Ask(std::string_view operation, std::string_view input) const {
-    ComPtr<IJSONObject> answer;
-    test::Must(ParseJSON(m_service.AskRoot(operation, input).body.Bytes(), answer.Out()));
+    const ComPtr<IJSONObject> answer = ParseJSON(m_service.AskRoot(operation, input).body.Bytes());
     return answer;
   }
 

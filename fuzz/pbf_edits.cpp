@@ -11,13 +11,11 @@ namespace {
 void Decode(const kelvoPBuffer::LayerEdit& edit) {
   for (const auto& feature : edit.adds()) {
     Shape shape;
-    Ignore(DecodeShape(&edit.header(), feature, nullptr, &shape));
-    for (int32_t type = 0; type <= static_cast<int32_t>(FieldType::TimestampOffset); ++type) {
-      Variant value;
-      Ignore(DecodeValue(edit, feature, "a", static_cast<FieldType>(type), &value));
-    }
+    Ignore(Guarded([&] { DecodeShape(&edit.header(), feature, nullptr, &shape); }));
+    for (int32_t type = 0; type <= static_cast<int32_t>(FieldType::TimestampOffset); ++type)
+      DecodeValue(edit, feature, "a", static_cast<FieldType>(type));
   }
-  for (const auto& attachment : edit.added_attachments()) Ignore(ToJSON(attachment, MakeJSONObject()));
+  for (const auto& attachment : edit.added_attachments()) Ignore(Guarded([&] { ToJSON(attachment); }));
 }
 
 }  // namespace
@@ -25,9 +23,11 @@ void Decode(const kelvoPBuffer::LayerEdit& edit) {
 void Feed(std::string_view bytes) {
   const ComPtr<IMemoryStream> stream = CreateMemoryStream(String(bytes));
   kelvoPBuffer::LayerEditCollection edits;
-  while (ReadDelimited(stream, &edits) == S_OK) {
-    for (const auto& edit : edits.layer_edits()) Decode(edit);
-  }
+  Ignore(Guarded([&] {
+    while (ReadDelimited(stream, &edits)) {
+      for (const auto& edit : edits.layer_edits()) Decode(edit);
+    }
+  }));
 }
 
 }  // namespace kelvo

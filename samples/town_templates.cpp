@@ -28,10 +28,8 @@ void AddTemplates(IWorkspace* workspace, const Classes& classes) {
                        .visible = true,
                        .name = name,
                        .tags = tags};
-    ComPtr<IJSONObject> json;
     String refused;
-    ThrowIfFailed(ParseJSON(definition, json.Out()));
-    ThrowIfFailed(EncodeDefinition(context, json, &row, &refused));
+    ThrowIfFailed(EncodeDefinition(context, ParseJSON(definition), &row, &refused));
     ThrowIfFailed(store.Insert(&row));
   }
 }

@@ -146,6 +146,11 @@ bool SameObject(IUnknown* a, IUnknown* b) noexcept;
 // The objects of the calling library, which may be unloaded at 0.
 [[gnu::visibility("hidden")]] inline int64_t LiveObjects() noexcept { return g_liveObjects.load(); }
 
+template <class Self>
+struct ClassFace : IUnknown {
+  using Class = Self;
+};
+
 // What all objects share. A new one has one reference, that of its maker.
 class ObjectRoot {
  public:
@@ -170,6 +175,12 @@ class ObjectRoot {
   template <class Interface>
   static void* Match(Interface* self, const Guid& iid) noexcept {
     if constexpr (std::is_same_v<Interface, IUnknown>) {
+      return nullptr;
+    } else if constexpr (requires { typename Interface::Class; }) {
+      using Class = typename Interface::Class;
+      for (const Guid& own : Class::kIids) {
+        if (own == iid) return static_cast<Class*>(self);
+      }
       return nullptr;
     } else {
       for (const Guid& own : Interface::kIids) {
@@ -236,6 +247,11 @@ class Object : public std::conditional_t<std::is_base_of_v<ObjectRoot, First>, R
  private:
   static constexpr bool kExtendsClass = std::is_base_of_v<ObjectRoot, First>;
 };
+
+// Base of a class that callers hold as it is, with no interface beside it: it answers the GUIDs in its own kIids, and
+// those of the `Others`.
+template <class Self, class... Others>
+using ClassObject = Object<ClassFace<Self>, Others...>;
 
 template <class T, class... Arguments>
 ComPtr<T> Make(Arguments&&... arguments) {

@@ -8,7 +8,7 @@
 namespace kelvo {
 
 class JSONWriter;
-struct IJSONObject;
+class IJSONObject;
 
 struct AssetMapping {
   // Of `flags`: made by a conversion, and those that belong to the client, which are only kept.

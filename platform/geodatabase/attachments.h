@@ -13,7 +13,7 @@ namespace kelvo {
 
 class Fields;
 class JSONWriter;
-struct IJSONObject;
+class IJSONObject;
 struct IRelationshipClass;
 struct IRow;
 struct ITable;

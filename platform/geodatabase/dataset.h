@@ -16,7 +16,7 @@ struct Cell;
 struct Envelope;
 struct ICursor;
 struct IFeatureDataset;
-struct IJSONObject;
+class IJSONObject;
 struct ISpatialReference;
 struct ITable;
 struct IWorkspace;

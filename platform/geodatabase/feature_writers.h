@@ -63,10 +63,10 @@ class FeatureJSON {
   ~FeatureJSON();
 
   // One element of the open array. After a failure the document is of no use.
-  HRESULT Write(const Cell* row);
+  void Write(const Cell* row);
   // The same from a row, whose fields are found by name and whose shape is written in the reference that it has. The
   // name is empty for an element.
-  HRESULT Write(std::string_view name, IRow* row);
+  void Write(std::string_view name, IRow* row);
 
   // Of the features written, in their order.
   const std::vector<String>& GlobalIds() const;
@@ -81,9 +81,9 @@ class FeaturePBF {
  public:
   // Reads the cursor to its end or to the row behind the record limit, which is not written and sets the exceeded mark.
   // A failed row fails the answer. Shapes go through the cursor's projector; format.shape.reference is the answer's.
-  HRESULT Encode(ICursor* cursor, const FeatureFormat& format, RowHook hook, String* bytes);
-  HRESULT EncodeCount(uint64_t count, String* bytes);
-  HRESULT EncodeObjectIds(std::string_view field, bool exceeded, std::span<const int64_t> ids, String* bytes);
+  String Encode(ICursor* cursor, const FeatureFormat& format, RowHook hook);
+  String EncodeCount(uint64_t count);
+  String EncodeObjectIds(std::string_view field, bool exceeded, std::span<const int64_t> ids);
 
   // Of the last Encode; features that were dropped for the limit's sake count.
   int64_t FeatureCount() const { return m_featureCount; }
@@ -92,7 +92,7 @@ class FeaturePBF {
   int64_t m_featureCount = 0;
 };
 
-// The pieces that all AMF answers share. Failures stay with the writer, whose Finish tells them.
+// The pieces that all AMF answers share.
 class FeatureAMF {
  public:
   explicit FeatureAMF(AMFWriter& writer) : m_writer(writer) {}
@@ -102,8 +102,8 @@ class FeatureAMF {
   void StartFeature();
   void StartField();
   // Each one value, an anonymous object with the members of the JSON form; null for none.
-  HRESULT WriteSpatialReference(ISpatialReference* reference);
-  HRESULT WriteGeometry(const Shape* shape, ShapeEncoder& asJSON);
+  void WriteSpatialReference(ISpatialReference* reference);
+  void WriteGeometry(const Shape* shape, ShapeEncoder& asJSON);
   // The dynamic members hasZ and hasM of the open object, each only when it is true.
   void WriteZMFlags(bool hasZ, bool hasM);
 

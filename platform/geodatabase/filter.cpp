@@ -110,7 +110,7 @@ bool ReadFieldNames(IJSONObject* entry, std::vector<String>* names) {
   const auto list = Member<ComPtr<IJSONArray>>(entry, kKey);
   if (!list) return entry->Kind(kKey) <= JSONKind::null || entry->Kind(kKey) == JSONKind::text;
   for (int32_t i = 0; i < (*list)->Count(); ++i) {
-    if ((*list)->Get(i, &names->emplace_back()) != S_OK) return false;
+    if (!(*list)->Get(i, &names->emplace_back())) return false;
   }
   return true;
 }
@@ -122,7 +122,7 @@ bool ReadEntry(IJSONObject* entry, TextSearch* search) {
                                                         {"searchKind", &kind},
                                                         {"searchOperator", &joiner}};
   for (const auto& [key, text] : texts) {
-    if (entry->Kind(key) > JSONKind::null && entry->Get(key, text) != S_OK) return false;
+    if (entry->Kind(key) > JSONKind::null && !entry->Get(key, text)) return false;
   }
   search->condition = condition;
   search->kind = kind == "prefix" ? TextSearch::kPrefix : TextSearch::kWords;
@@ -139,20 +139,15 @@ const ValueType ValueTraits<QueryFilter>::kType = {kQueryFilterClass, "QueryFilt
 
 ComPtr<IQueryFilter> MakeFilter(QueryFilter filter) { return MakeObject(std::move(filter)); }
 
-HRESULT ReadTextSearch(std::string_view json, std::vector<TextSearch>* entries) {
-  if (!entries) return E_POINTER;
-  entries->clear();
-  ComPtr<IJSONArray> list;
-  RETURN_IF_FAILED(ParseJSON(json, list.Out()));
+std::optional<std::vector<TextSearch>> ReadTextSearch(std::string_view json) {
+  const ComPtr<IJSONArray> list = TryParseJSON<IJSONArray>(json);
+  if (!list) return std::nullopt;
   std::vector<TextSearch> read;
+  ComPtr<IJSONObject> entry;
   for (int32_t i = 0; i < list->Count(); ++i) {
-    ComPtr<IJSONObject> entry;
-    if (list->Get(i, entry.Out()) != S_OK || !ReadEntry(entry, &read.emplace_back())) {
-      return Refuse(E_INVALIDARG, Format("Entry %d of the full-text search is not valid.", i + 1));
-    }
+    if (!list->Get(i, &entry) || !ReadEntry(entry, &read.emplace_back())) return std::nullopt;
   }
-  *entries = std::move(read);
-  return S_OK;
+  return read;
 }
 
 }  // namespace kelvo

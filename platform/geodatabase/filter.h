@@ -30,8 +30,9 @@ struct TextSearch {
   friend bool operator==(const TextSearch&, const TextSearch&) = default;
 };
 
-// An array of {"onFields", "searchTerms", "searchKind": "words" | "prefix", "sqlExpression"}; else E_INVALIDARG.
-HRESULT ReadTextSearch(std::string_view json, std::vector<TextSearch>* entries);
+// From an array of {"onFields", "searchTerms", "searchKind": "words" | "prefix", "sqlExpression"}; nothing from any
+// other text.
+std::optional<std::vector<TextSearch>> ReadTextSearch(std::string_view json);
 
 // What to search for. All criteria hold together; then come order and page.
 struct QueryFilter {

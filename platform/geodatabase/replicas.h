@@ -12,8 +12,8 @@
 // with one row in every delivered file. A generation is a moment of the service's history.
 namespace kelvo {
 
-struct IJSONArray;
-struct IJSONObject;
+class IJSONArray;
+class IJSONObject;
 struct IWorkspace;
 
 // Their texts are the tables syncDirections, replicaTargetTypes, syncModels and so on of json/vocabulary.h.

@@ -12,7 +12,7 @@ namespace kelvo {
 
 struct IDataset;
 struct IFeatureClass;
-struct IJSONObject;
+class IJSONObject;
 struct IPropertySet;
 struct IRelationshipClass;
 struct ISpatialReference;

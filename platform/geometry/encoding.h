@@ -18,7 +18,7 @@ namespace kelvo {
 class Projector;
 class Variant;
 struct IGeoTransformation;
-struct IJSONObject;
+class IJSONObject;
 
 // coordinate = whole number * scale + translate, for x, y, z and m. With `view`, vertices in the cell of the one before
 // are dropped.

@@ -7,14 +7,13 @@ namespace {
 
 // `read` refuses what it cannot read by an exception.
 template <class T, class Read>
-HRESULT TakeBy(IJSONObject* input, std::string_view key, T* value, Read&& read) {
-  Variant given;
-  if (!IsGiven(input, key) || input->GetVariant(key, &given) != S_OK) return S_FALSE;
+bool TakeBy(IJSONObject* input, std::string_view key, T* value, Read&& read) {
+  if (!IsGiven(input, key)) return false;
   try {
-    *value = read(given);
-    return S_OK;
+    *value = read(input->GetVariant(key));
+    return true;
   } catch (const HResultError&) {
-    return S_FALSE;
+    return false;
   }
 }
 
@@ -25,37 +24,37 @@ ComPtr<T> Given(ComPtr<T> read) {
 }
 
 template <class T>
-HRESULT TakeType(const std::optional<T>& type, T* value) {
+bool TakeType(const std::optional<T>& type, T* value) {
   *value = type.value_or(*value);
-  return type ? S_OK : S_FALSE;
+  return type.has_value();
 }
 
 }  // namespace
 
-HRESULT Take(IJSONObject* input, std::string_view key, Shape* value) {
+bool Take(IJSONObject* input, std::string_view key, Shape* value) {
   return TakeBy(input, key, value, [&](const Variant&) { return ReadShapeParameter(input, key, GeometryType::Any); });
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<ISpatialReference>* value) {
+bool Take(IJSONObject* input, std::string_view key, ComPtr<ISpatialReference>* value) {
   return TakeBy(input, key, value, [](const Variant& given) {
     const ComPtr<ISpatialReference> read = Given(ReadReference(given));
     return IsUsable(read) ? read : nullptr;
   });
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<IGeoTransformation>* value) {
+bool Take(IJSONObject* input, std::string_view key, ComPtr<IGeoTransformation>* value) {
   return TakeBy(input, key, value, [](const Variant& given) { return Given(ReadTransformation(given)); });
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, std::vector<ComPtr<IGeoTransformation>>* value) {
+bool Take(IJSONObject* input, std::string_view key, std::vector<ComPtr<IGeoTransformation>>* value) {
   return TakeBy(input, key, value, ReadTransformations);
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, GeometryType* value) {
+bool Take(IJSONObject* input, std::string_view key, GeometryType* value) {
   return TakeType(GeometryTypeOf(Member<String>(input, key).value_or("")), value);
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, SpatialRelation* value) {
+bool Take(IJSONObject* input, std::string_view key, SpatialRelation* value) {
   return TakeType(SpatialRelationOf(Member<String>(input, key).value_or("")), value);
 }
 

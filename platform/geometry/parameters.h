@@ -8,14 +8,14 @@
 namespace kelvo {
 
 // Of any type, as JSON, "x,y" or a box.
-HRESULT Take(IJSONObject* input, std::string_view key, Shape* value);
+bool Take(IJSONObject* input, std::string_view key, Shape* value);
 // Null for the unknown reference.
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<ISpatialReference>* value);
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<IGeoTransformation>* value);
-HRESULT Take(IJSONObject* input, std::string_view key, std::vector<ComPtr<IGeoTransformation>>* value);
+bool Take(IJSONObject* input, std::string_view key, ComPtr<ISpatialReference>* value);
+bool Take(IJSONObject* input, std::string_view key, ComPtr<IGeoTransformation>* value);
+bool Take(IJSONObject* input, std::string_view key, std::vector<ComPtr<IGeoTransformation>>* value);
 // Their words, with and without prefix.
-HRESULT Take(IJSONObject* input, std::string_view key, GeometryType* value);
-HRESULT Take(IJSONObject* input, std::string_view key, SpatialRelation* value);
+bool Take(IJSONObject* input, std::string_view key, GeometryType* value);
+bool Take(IJSONObject* input, std::string_view key, SpatialRelation* value);
 
 // As Take, but of the expected type, and a failure says what is wrong with the shape.
 Shape ReadShapeParameter(IJSONObject* input, std::string_view key, GeometryType expected);

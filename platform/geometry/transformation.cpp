@@ -62,8 +62,8 @@ bool ReadStep(const Variant& json, std::vector<DatumStep>* steps) {
   DatumStep step;
   Variant code = json;
   if (const auto object = query<IJSONObject>(json.Object())) {
-    Ignore(object->GetVariant(c_code, &code));
-    if (geo::IsGiven(object, "forward") && object->Get("forward", &step.forward) != S_OK) return false;
+    code = object->GetVariant(c_code);
+    if (geo::IsGiven(object, "forward") && !object->Get("forward", &step.forward)) return false;
   }
   if (!geo::ReadCode(code, &step.code)) return false;
   steps->push_back(step);
@@ -75,8 +75,7 @@ bool ReadSteps(const Variant& json, std::vector<DatumStep>* steps) {
   if (!list) return ReadStep(json, steps);
   const int32_t count = (*list)->Count();
   for (int32_t i = 0; i < count && count <= kMaxSteps; ++i) {
-    Variant step;
-    if ((*list)->GetVariant(i, &step) != S_OK || !ReadStep(step, steps)) return false;
+    if (!ReadStep((*list)->GetVariant(i), steps)) return false;
   }
   return !steps->empty();
 }
@@ -116,9 +115,7 @@ std::vector<ComPtr<IGeoTransformation>> ReadTransformations(const Variant& json)
   if (!array) RefuseUnreadable();
   std::vector<ComPtr<IGeoTransformation>> list(array->Count());
   for (int32_t i = 0; i < array->Count(); ++i) {
-    Variant element;
-    ThrowIfFailed(array->GetVariant(i, &element));
-    list[i] = ReadTransformation(element);
+    list[i] = ReadTransformation(array->GetVariant(i));
     if (!list[i]) RefuseUnreadable();
   }
   return list;

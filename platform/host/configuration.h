@@ -13,7 +13,7 @@
 // What a host is told: its address, accounts and services.
 namespace kelvo {
 
-struct IJSONObject;
+class IJSONObject;
 struct IMapServer;
 
 // The type under which every service answers as a map service.

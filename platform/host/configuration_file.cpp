@@ -43,9 +43,7 @@ constexpr int32_t kLongestRequestSeconds = 86'400;
 
 template <class Document>
 ComPtr<Document> ReadDocument(std::string_view file) {
-  ComPtr<Document> document;
-  ThrowIfFailed(ParseWritten(DecodeText(ReadWholeFile(file)), document.Out()));
-  return document;
+  return ParseWritten<Document>(DecodeText(ReadWholeFile(file)));
 }
 
 void ReadAccount(EntryReader& entry, Account& account) {
@@ -229,12 +227,9 @@ void HostConfiguration::Load(std::string_view file) {
 bool HostConfiguration::IsConfigurationFile(std::string_view file) {
   String text;
   if (IsSqliteFile(file) || Failed(GuardedOut(&text, [&] { return DecodeText(ReadWholeFile(file)); }))) return false;
-  ComPtr<IJSONObject> json;
-  const bool isSound = Succeeded(ParseJSON(text, json.Out()));
-  ClearErrorInfo();
+  if (const ComPtr<IJSONObject> json = TryParseJSON(text)) return json->Kind("services") != JSONKind::absent;
   // With a fault in its JSON it is one too, or nobody would be told of the fault.
-  return isSound ? json->Kind("services") != JSONKind::absent
-                 : Trim(text).starts_with('{') && text.find("\"services\"") != text.npos;
+  return Trim(text).starts_with('{') && text.find("\"services\"") != text.npos;
 }
 
 String HostConfiguration::TextForService(const ServiceDefinition& service) const {

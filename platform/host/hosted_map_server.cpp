@@ -34,12 +34,10 @@ void RefuseRelatedRecords(MapCall& call) {
 }
 
 void AddShortList(const char* key, std::span<IMapLayer* const> layers, IJSONObject* json) {
-  ComPtr<IJSONArray> list;
-  ThrowIfFailed(json->AddArray(key, list.Out()));
+  const ComPtr<IJSONArray> list = json->AddArray(key);
   for (IMapLayer* layer : layers) {
     const LayerInfo& info = layer->Info();
-    ComPtr<IJSONObject> entry;
-    ThrowIfFailed(list->AddObject(entry.Out()));
+    const ComPtr<IJSONObject> entry = list->AddObject();
     entry->Put(c_id, info.id);
     entry->Put(c_name, info.name);
     entry->Put(c_type, info.type);

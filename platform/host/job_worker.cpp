@@ -107,10 +107,8 @@ std::optional<Job> Claim(SqliteConnection& database, const String& worker) {
 }
 
 ComPtr<IPropertySet> RestoreEnvironment(const Job& job, const String& service) {
-  ComPtr<IJSONObject> json;
   const ComPtr<IPropertySet> environment = MakePropertySet({});
-  ThrowIfFailed(ParseJSON(job.context, json.Out()));
-  ThrowIfFailed(FromJSON(json, nullptr, environment));
+  FromJSON(ParseJSON(job.context), environment);
   const String base = Property<String>(environment, c_requestContextUrl).value_or("");
   ThrowIfFailed(environment->SetProperty("serviceNameInproc", service));
   ThrowIfFailed(environment->SetProperty(c_serviceUrlInproc, base + ServiceUrlPath(service, job.request.extension)));
@@ -139,12 +137,10 @@ struct Outcome {
 };
 
 Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
-  ComPtr<IJSONObject> json;
   host.services.clear();
   host.timeLimits = kJobLimits;
   host.timeLimits.watch = watch;
-  ThrowIfFailed(ParseJSON(job.configuration, json.Out()));
-  host.Read(json, {});
+  host.Read(ParseJSON(job.configuration), {});
   if (host.logLevel) SetLogLevel(*host.logLevel);
   const ServiceDefinition& service = host.services.at(0);
   const ComPtr<IPropertySet> environment = RestoreEnvironment(job, service.name);
@@ -156,18 +152,18 @@ Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
           ->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
                    environment);
   Outcome outcome;
-  ThrowIfFailed(ParseJSON(response.body.Bytes(), json.Out()));
+  const ComPtr<IJSONObject> json = ParseJSON(response.body.Bytes());
   if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) {
-    ThrowIfFailed((*refusal)->ToText(&outcome.error));
+    outcome.error = (*refusal)->ToText();
     if (json->Kind(kResultUrl) == JSONKind::absent) return outcome;
-    ThrowIfFailed(json->Remove(c_error));
+    json->Remove(c_error);
   }
   // Replicas and synchronisations call the address of their file "URL".
   if (const auto url = Member<String>(json, json->Kind(kResultUrl) == JSONKind::absent ? "URL" : kResultUrl)) {
     const String base = Property<String>(environment, c_requestContextUrl).value_or("");
     json->Put(kResultUrl, PublicUrl(*url, host, service.name, base));
   }
-  ThrowIfFailed(json->ToText(&outcome.result));
+  outcome.result = json->ToText();
   return outcome;
 }
 

@@ -20,27 +20,19 @@ namespace {
 
 // Nobody waits for the answer of a job, so it cannot carry data.
 String InputForLater(std::string_view given) {
-  ComPtr<IJSONObject> json;
-  ThrowIfFailed(ParseJSON(given, json.Out()));
-  ThrowIfFailed(json->Remove(c_async));
-  String key, text;
-  Variant value;
-  for (int32_t i = 0; i < json->Count(); ++i) {
-    ThrowIfFailed(json->GetAt(i, &key, &value));
-    if (EqualNoCase(value.Text(), "kelvoTransportTypeEmbedded")) json->Put(key, "kelvoTransportTypeUrl");
+  const ComPtr<IJSONObject> json = ParseJSON(given);
+  json->Remove(c_async);
+  for (auto& [key, node] : json->Members()) {
+    if (EqualNoCase(node.Value().Text(), "kelvoTransportTypeEmbedded")) node = JSONNode::From("kelvoTransportTypeUrl");
   }
-  ThrowIfFailed(json->ToText(&text));
-  return text;
+  return json->ToText();
 }
 
 String ContextText(const HostConfiguration& host) {
-  const auto json = MakeJSONObject();
-  String text;
-  ThrowIfFailed(ToJSON(GetServerEnvironment(), nullptr, json));
+  const ComPtr<IJSONObject> json = ToJSON(GetServerEnvironment());
   // The token reaches the disk only where the job may have to show it to another server.
-  if (host.portalUrl.empty() && host.downloadHosts.empty()) ThrowIfFailed(json->Remove(c_requestContextToken));
-  ThrowIfFailed(json->ToText(&text));
-  return text;
+  if (host.portalUrl.empty() && host.downloadHosts.empty()) json->Remove(c_requestContextToken);
+  return json->ToText();
 }
 
 bool MayEdit(const Caller& caller) {

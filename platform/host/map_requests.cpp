@@ -7,9 +7,7 @@ namespace {
 AskedLayer FindAskedLayer(const RestCall& call) {
   const auto given = call.ids.find("layers");
   if (given == call.ids.end()) {
-    ComPtr<IJSONObject> input;
-    ThrowIfFailed(ParseJSON(call.request.input.empty() ? "{}" : call.request.input, input.Out()));
-    return ReadDynamicLayer(input);
+    return ReadDynamicLayer(ParseJSON(call.request.input));
   }
   const auto number = ParseInteger(given->second);
   if (!number || *number < 0 || !std::in_range<int32_t>(*number))

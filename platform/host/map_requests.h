@@ -17,7 +17,7 @@ void HandleMapLayer(RestCall& call, IMapServer& map, const LayerParameters& para
 template <class Parameters>
 Parameters ReadRequest(const RestCall& call, const ParameterTable<Parameters>& table) {
   Parameters parameters;
-  ThrowIfFailed(table.Read(call.request.input.empty() ? "{}" : call.request.input, &parameters));
+  table.Read(call.request.input, &parameters);
   return parameters;
 }
 void AnswerComputedQuery(RestCall& call, IMapServer& map, const QueryParameters& parameters);

@@ -28,11 +28,7 @@ String StoredRequest(const CacheKey& key) {
 
 std::map<String, Variant> SortedMembers(IJSONObject* object) {
   std::map<String, Variant> members;
-  String key;
-  Variant value;
-  for (int32_t i = 0; object && i < object->Count() && Succeeded(object->GetAt(i, &key, &value)); ++i) {
-    members[key] = value;
-  }
+  for (auto& [key, node] : object->Members()) members[key] = node.Value();
   return members;
 }
 
@@ -43,8 +39,7 @@ void WriteSorted(const JSONName& name, const Variant& value, JSONWriter& writer)
     writer.EndObject();
   } else if (const auto array = query<IJSONArray>(value.Object())) {
     writer.StartArray(name);
-    Variant element;
-    for (int32_t i = 0; array->GetVariant(i, &element) == S_OK; ++i) WriteSorted({}, element, writer);
+    for (int32_t i = 0; i < array->Count(); ++i) WriteSorted({}, array->GetVariant(i), writer);
     writer.EndArray();
   } else {
     writer.Write(name, value);
@@ -70,15 +65,14 @@ String MakeRequestKey(IJSONObject* input, std::string_view format) {
 }
 
 bool IsCacheable(IJSONObject* input, std::string_view definition, bool tracksEditors, bool ownershipControl) {
-  String text;
-  if (!input || tracksEditors || ownershipControl || Failed(input->ToText(&text))) return false;
+  if (!input || tracksEditors || ownershipControl) return false;
   for (const auto& [key, value] : SortedMembers(input)) {
     if (value.IsNothing() || (value.IsText() && value.Text().empty())) continue;
     for (std::string_view personal : kPersonalMembers) {
       if (EqualNoCase(key, personal)) return false;
     }
   }
-  return !NamesTheCircumstances(definition) && !NamesTheCircumstances(text);
+  return !NamesTheCircumstances(definition) && !NamesTheCircumstances(input->ToText());
 }
 
 void SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& secondsByLayer) {

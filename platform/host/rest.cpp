@@ -70,7 +70,7 @@ String ErrorDocument(int32_t status, HRESULT result, std::string_view given, con
   writer.Write(c_message, message);
   writer.StartArray(c_details);
   for (const String& detail : more.details) writer.Write({}, detail);
-  if (more.detailObjects) writer.Fail(more.detailObjects->WriteContent(&writer));
+  if (more.detailObjects) more.detailObjects->WriteContent(&writer);
   if (info && given.empty()) WriteExplanations(*info, message, more.details, writer);
   writer.EndArray();
   if (more.infos) writer.Write("infos", more.infos);
@@ -81,13 +81,10 @@ String ErrorDocument(int32_t status, HRESULT result, std::string_view given, con
 
 // Of a job: beside the error its status and where the same document lies.
 String FailedDocument(std::string_view error, std::string_view url) {
-  ComPtr<IJSONObject> failed;
-  String text;
-  ThrowIfFailed(ParseJSON(error, failed.Out()));
+  const ComPtr<IJSONObject> failed = ParseJSON(error);
   failed->Put(c_status, "Failed");
   failed->Put("resultUrl", url);
-  ThrowIfFailed(failed->ToText(&text));
-  return text;
+  return failed->ToText();
 }
 
 HRESULT WriteError(RestResponse& response, int32_t code, std::string_view message, const ErrorDetails& more,
@@ -123,7 +120,7 @@ void CompleteBody(RestResponse& response) {
   } else if (!response.body.IsBytes()) {
     JSONWriter writer;
     writer.Write({}, response.body);
-    ThrowIfFailed(writer.Finish());
+    writer.Finish();
     response.body = Variant::FromBytes(writer.TakeText());
   }
   IJSONObject* properties = response.Properties();
@@ -137,17 +134,14 @@ bool IsSecret(std::string_view name) {
 }
 
 void WriteRedacted(const JSONName& name, const Variant& value, JSONWriter& writer) {
-  Variant child;
   if (const auto object = query<IJSONObject>(value.Object())) {
     writer.StartObject(name);
-    String key;
-    for (int32_t i = 0; i < object->Count() && Succeeded(object->GetAt(i, &key, &child)); ++i) {
-      WriteRedacted(key, IsSecret(key) ? Variant("***") : child, writer);
-    }
+    for (auto& [key, node] : object->Members())
+      WriteRedacted(key, IsSecret(key) ? Variant("***") : node.Value(), writer);
     writer.EndObject();
   } else if (const auto array = query<IJSONArray>(value.Object())) {
     writer.StartArray(name);
-    for (int32_t i = 0; array->GetVariant(i, &child) == S_OK; ++i) WriteRedacted({}, child, writer);
+    for (int32_t i = 0; i < array->Count(); ++i) WriteRedacted({}, array->GetVariant(i), writer);
     writer.EndArray();
   } else {
     writer.Write(name, value);
@@ -193,7 +187,7 @@ HRESULT AnswerError(RestResponse& response, RestErrorKind kind, std::string_view
 HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, RestResponse& response) {
   if (HasError(response)) return E_ANSWERED;
   String text = "{}";
-  if (Succeeded(hr) && object) hr = object->ToText(&text);
+  if (Succeeded(hr) && object) hr = Guarded([&] { text = object->ToText(); });
   if (Succeeded(hr)) {
     AnswerBytes(response, std::move(text));
     return S_OK;

@@ -26,11 +26,8 @@ HRESULT AnswerNotFound(const RestRequest& request, RestResponse& response) {
 }
 
 void BodyToBytes(RestResponse& response) {
-  const auto object = query<IJSONObject>(response.body.Object());
-  if (!object) return;
-  String text;
-  ThrowIfFailed(object->ToText(&text));
-  response.body = Variant::FromBytes(std::move(text));
+  if (const auto object = query<IJSONObject>(response.body.Object()))
+    response.body = Variant::FromBytes(object->ToText());
 }
 
 }  // namespace

@@ -93,10 +93,10 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
 
   const auto handler = query<IRESTRequestHandler>(object);
   String text;
-  ComPtr<IJSONObject> schema, route;
-  if (!handler || Failed(handler->GetSchema(&text)) || Failed(ParseJSON(text, schema.Out()))) return;
-  const auto list = Member<ComPtr<IJSONArray>>(schema, "routes");
-  for (int32_t i = 0; list && (*list)->Get(i, route.Out()) == S_OK; ++i) {
+  if (!handler || Failed(handler->GetSchema(&text))) return;
+  const auto list = Member<ComPtr<IJSONArray>>(TryParseJSON(text), "routes");
+  ComPtr<IJSONObject> route;
+  for (int32_t i = 0; list && (*list)->Get(i, &route); ++i) {
     const auto callers = Member<String>(route, "callers");
     routes.push_back({Split(Member<String>(route, "path").value_or(""), "/"),
                       Member<String>(route, "operation").value_or(""), callers == "editors",

@@ -11,7 +11,7 @@
 // Where a service keeps result files and cached answers.
 namespace kelvo {
 
-struct IJSONObject;
+class IJSONObject;
 struct IStream;
 
 // Files under keys such as "name" or "folder/name". "..", empty parts and control characters: E_INVALIDARG.

@@ -7,7 +7,7 @@
 // Files that clients have sent ahead of the request that uses them.
 namespace kelvo {
 
-struct IJSONObject;
+class IJSONObject;
 
 // A file that a client sent ahead. It belongs to the service that took it and goes after a day.
 struct UploadItem {

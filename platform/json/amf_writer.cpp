@@ -3,7 +3,7 @@
 #include <bit>
 #include <cmath>
 
-#include "json/document/node.h"
+#include "json/document/parser.h"
 
 namespace kelvo {
 
@@ -18,7 +18,6 @@ constexpr char kStringMarker = 0x06;
 constexpr char kArrayMarker = 0x09;
 constexpr char kObjectMarker = 0x0A;
 constexpr char kBytesMarker = 0x0C;
-// In AMF0: the value that follows is AMF3.
 
 constexpr int64_t kIntegerLimit = 1 << 28;
 constexpr uint64_t kVariableMask = (1 << 29) - 1;
@@ -28,23 +27,20 @@ void AppendBigEndian(String* bytes, uint64_t number, int size) {
   while (size--) *bytes += static_cast<char>(number >> (8 * size));
 }
 
-}  // namespace
-
-AMFWriter::AMFWriter(IStream* stream) : m_stream(stream), m_result(stream ? S_OK : E_POINTER) {}
-
-void AMFWriter::Fail(HRESULT result) {
-  if (Succeeded(m_result) && Failed(result)) m_result = result;
+void Expect(bool condition) {
+  if (!condition) Fail(E_FAIL);
 }
 
-bool AMFWriter::Expect(bool condition) {
-  if (!condition) Fail(E_FAIL);
-  return condition;
+}  // namespace
+
+AMFWriter::AMFWriter(IStream* stream) : m_stream(stream) {
+  if (!stream) Fail(E_POINTER);
 }
 
 bool AMFWriter::IsIn(Scope::Kind kind) const { return !m_open.empty() && m_open.back().kind == kind; }
 
 void AMFWriter::PassOn() {
-  if (Succeeded(m_result)) Fail(WriteBytes(m_stream, m_bytes));
+  ThrowIfFailed(WriteBytes(m_stream, m_bytes));
   m_bytes.clear();
 }
 
@@ -56,7 +52,7 @@ void AMFWriter::BeginValue(char marker) {
 
 // Seven bits to a byte, but eight in the fourth.
 void AMFWriter::AppendVariable(uint64_t number) {
-  if (!Expect(number <= kVariableMask)) return;
+  Expect(number <= kVariableMask);
   const int lastBits = number >> 21 ? 8 : 7;
   for (int shift = lastBits + 14; shift >= lastBits; shift -= 7) {
     if (lastBits == 8 || number >> shift) m_bytes += static_cast<char>(number >> shift | 0x80);
@@ -70,7 +66,7 @@ void AMFWriter::AppendCounted(std::string_view bytes) {
 }
 
 void AMFWriter::StartTypedObject(std::string_view className, int32_t sealedCount, bool dynamic, int32_t* index) {
-  if (!Expect(sealedCount >= 0)) return;
+  Expect(sealedCount >= 0);
   BeginValue(kObjectMarker);
   AppendVariable(static_cast<uint64_t>(sealedCount) << 4 | (dynamic ? 0b1011 : 0b0011));
   AppendCounted(className);
@@ -88,13 +84,13 @@ void AMFWriter::StartObject(std::string_view className, std::initializer_list<st
 }
 
 void AMFWriter::EndTraits() {
-  if (!Expect(IsIn(Scope::Kind::traits) && m_open.back().due == 0)) return;
+  Expect(IsIn(Scope::Kind::traits) && m_open.back().due == 0);
   m_open.back().kind = Scope::Kind::object;
   m_open.back().due = m_traits[m_open.back().traits].sealedCount;
 }
 
 void AMFWriter::ReferTypedObject(int32_t index) {
-  if (!Expect(static_cast<size_t>(index) < m_traits.size())) return;
+  Expect(static_cast<size_t>(index) < m_traits.size());
   BeginValue(kObjectMarker);
   AppendVariable(static_cast<uint64_t>(index) << 2 | 0b01);
   m_open.push_back({Scope::Kind::object, m_traits[index].sealedCount, index});
@@ -102,7 +98,7 @@ void AMFWriter::ReferTypedObject(int32_t index) {
 
 void AMFWriter::WriteMemberName(std::string_view name) {
   // The empty name would end the dynamic members.
-  if (!Expect(!name.empty() && !m_open.empty())) return;
+  Expect(!name.empty() && !m_open.empty());
   Scope& scope = m_open.back();
   if (scope.kind == Scope::Kind::traits) {
     Expect(scope.due-- > 0);
@@ -113,13 +109,13 @@ void AMFWriter::WriteMemberName(std::string_view name) {
 }
 
 void AMFWriter::EndObject() {
-  if (!Expect(IsIn(Scope::Kind::object) && m_open.back().due == 0)) return;
+  Expect(IsIn(Scope::Kind::object) && m_open.back().due == 0);
   if (m_traits[m_open.back().traits].dynamic) AppendCounted({});
   m_open.pop_back();
 }
 
 void AMFWriter::StartArray(int32_t count) {
-  if (!Expect(count >= 0)) return;
+  Expect(count >= 0);
   BeginValue(kArrayMarker);
   AppendVariable(static_cast<uint64_t>(count) << 1 | 1);
   AppendCounted({});
@@ -127,7 +123,8 @@ void AMFWriter::StartArray(int32_t count) {
 }
 
 void AMFWriter::EndArray() {
-  if (Expect(IsIn(Scope::Kind::array) && m_open.back().due == 0)) m_open.pop_back();
+  Expect(IsIn(Scope::Kind::array) && m_open.back().due == 0);
+  m_open.pop_back();
 }
 
 void AMFWriter::WriteNull() { BeginValue(kNullMarker); }
@@ -156,31 +153,25 @@ void AMFWriter::WriteVariant(const Variant& value) {
     BeginValue(kBytesMarker);
     return AppendCounted(stream ? stream->Bytes() : value.Bytes());
   }
-  JSONNode node;
-  Fail(JSONNode::From(value, &node));
-  Variant plain;
-  Ignore(node.Get(&plain));
-  WriteJSONValue(plain);
+  WriteJSONValue(JSONNode::From(value).Value());
 }
 
 void AMFWriter::WriteJSONValue(const Variant& value) {
-  if (!Expect(m_open.size() <= kDeepestJSON) || Failed(m_result)) return;
+  Expect(m_open.size() <= kDeepestJSON);
   if (value.IsText()) return WriteString(value.Text());
   if (value.IsInteger()) return WriteInteger(value.Integer());
   if (value.IsDouble()) return WriteDouble(value.Number());
   if (value.Type() == VT_BOOL) return WriteBoolean(value.Boolean());
-  Variant child;
   if (const auto array = query<IJSONArray>(value.Object())) {
     StartArray(array->Count());
-    for (int32_t i = 0; array->GetVariant(i, &child) == S_OK; ++i) WriteJSONValue(child);
+    for (int32_t i = 0; i < array->Count(); ++i) WriteJSONValue(array->GetVariant(i));
     EndArray();
   } else if (const auto object = query<IJSONObject>(value.Object())) {
     StartTypedObject({}, 0, true, nullptr);
     EndTraits();
-    String key;
-    for (int32_t i = 0; i < object->Count() && Expect(object->GetAt(i, &key, &child) == S_OK); ++i) {
+    for (auto& [key, node] : object->Members()) {
       WriteMemberName(key);
-      WriteJSONValue(child);
+      WriteJSONValue(node.Value());
     }
     EndObject();
   } else {
@@ -188,10 +179,9 @@ void AMFWriter::WriteJSONValue(const Variant& value) {
   }
 }
 
-HRESULT AMFWriter::Finish() {
+void AMFWriter::Finish() {
   Expect(m_open.empty());
   PassOn();
-  return m_result;
 }
 
 }  // namespace kelvo

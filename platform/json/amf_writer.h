@@ -9,8 +9,8 @@
 
 namespace kelvo {
 
-// Writes AMF3 to a stream. The first failure stays with the writer and Finish tells it; calls that would not make a
-// readable document, such as fewer elements than announced, are E_FAIL.
+// Writes AMF3 to a stream. Calls that would not make a readable document, such as fewer elements than announced, are
+// E_FAIL.
 class AMFWriter {
  public:
   explicit AMFWriter(IStream* stream);
@@ -37,11 +37,11 @@ class AMFWriter {
   void WriteInteger(int64_t value);
   void WriteDouble(double value);
   void WriteString(std::string_view text);
-  // By the rules of IJSONObject::Add, but bytes stay bytes.
+  // By the rules of IJSONObject::Put, but bytes stay bytes.
   void WriteVariant(const Variant& value);
 
   // Does not commit the stream.
-  HRESULT Finish();
+  void Finish();
 
  private:
   struct Traits {
@@ -55,8 +55,6 @@ class AMFWriter {
     int32_t traits = -1;
   };
 
-  void Fail(HRESULT result);
-  bool Expect(bool condition);
   bool IsIn(Scope::Kind kind) const;
   void BeginValue(char marker);
   void AppendVariable(uint64_t number);
@@ -68,7 +66,6 @@ class AMFWriter {
   String m_bytes;
   std::vector<Traits> m_traits;
   std::vector<Scope> m_open;
-  HRESULT m_result = S_OK;
 };
 
 }  // namespace kelvo

@@ -7,16 +7,12 @@ bool EntryReader::Read(std::string_view key, std::vector<String>* texts) {
   if (!Read(key, &array)) return false;
   texts->assign(array->Count(), {});
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (array->Get(i, &(*texts)[i]) != S_OK) Reject(key, "must hold texts");
+    if (!array->Get(i, &(*texts)[i])) Reject(key, "must hold texts");
   }
   return true;
 }
 
-Variant EntryReader::Value(std::string_view key) {
-  Variant value;
-  if (Has(key)) Ignore(m_entry->GetVariant(key, &value));
-  return value;
-}
+Variant EntryReader::Value(std::string_view key) { return Has(key) ? m_entry->GetVariant(key) : Variant(); }
 
 bool EntryReader::ReadObject(std::string_view key, const Work<void(EntryReader&)>& read) {
   ComPtr<IJSONObject> object;
@@ -33,7 +29,7 @@ void EntryReader::ReadEach(std::string_view key, const Work<void(EntryReader&)>&
   for (int32_t i = 0; i < array->Count(); ++i) {
     const String place = Format("%s[%d]", key, i);
     ComPtr<IJSONObject> object;
-    if (array->Get(i, object.Out()) != S_OK) Reject(place, "must be an object");
+    if (!array->Get(i, &object)) Reject(place, "must be an object");
     EntryReader element(object, PathTo(place));
     read(element);
     element.RefuseOtherMembers();
@@ -41,14 +37,14 @@ void EntryReader::ReadEach(std::string_view key, const Work<void(EntryReader&)>&
 }
 
 std::vector<String> EntryReader::Keys() const {
-  std::vector<String> keys(m_entry->Count());
-  for (int32_t i = 0; i < m_entry->Count(); ++i) ThrowIfFailed(m_entry->GetAt(i, &keys[i], nullptr));
+  std::vector<String> keys;
+  for (const JSONMember& member : m_entry->Members()) keys.push_back(member.key);
   return keys;
 }
 
 void EntryReader::RefuseOtherMembers() const {
-  for (const String& key : Keys()) {
-    if (!m_asked.contains(key)) Reject(key, "is not known");
+  for (const JSONMember& member : m_entry->Members()) {
+    if (!m_asked.contains(member.key)) Reject(member.key, "is not known");
   }
 }
 

@@ -8,10 +8,11 @@
 // checked, but such objects stay in it until somebody asks for them: the text must outlive the document and its parts.
 namespace kelvo {
 
-HRESULT ParseJSONInPlace(std::string_view text, IJSONObject** object);
-HRESULT AddFormValueInPlace(IJSONObject* object, std::string_view key, std::string_view text);
+ComPtr<IJSONObject> ParseJSONInPlace(std::string_view text);
+void AddFormValueInPlace(IJSONObject* object, std::string_view key, std::string_view text);
 
 // As IJSONArray::Get, for those who only read: an object that lies in the text is not kept by the array afterwards.
-HRESULT PeekObject(IJSONArray* array, int32_t index, IJSONObject** object);
+// Null when it is no object.
+ComPtr<IJSONObject> PeekObject(IJSONArray* array, int32_t index);
 
 }  // namespace kelvo

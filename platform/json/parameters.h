@@ -29,7 +29,7 @@
 //   constinit const ParameterTable<Reconcile> kReconcileParameters = TableOf<kKeys>;
 //
 //   Reconcile parameters;
-//   RETURN_IF_FAILED(kReconcileParameters.Read(input, &parameters));
+//   kReconcileParameters.Read(input, &parameters);
 //
 // What is given but cannot be read is refused with 400 and its key: passed over, it would silently run another request
 // than the client meant. Only a row that says Lenient lets it pass. The operation's route names the table, and so the
@@ -46,105 +46,106 @@ struct RequestParameters {
 // Neither absent, null nor an empty text: a form sends all its fields. Its null is the text "null".
 bool IsGiven(IJSONObject* input, std::string_view key);
 
-// Each Take is S_OK when the member is of that kind, else S_FALSE with the value as it was. Forms and query strings
-// know only texts, so "True" and "0.50" count.
+// Each Take is true when the member is of that kind, else false with the value as it was. Forms and query strings know
+// only texts, so "True" and "0.50" count.
 
 // 1 and 0 count too.
-HRESULT Take(IJSONObject* input, std::string_view key, bool* value);
+bool Take(IJSONObject* input, std::string_view key, bool* value);
 // 3.0 is 3.
-HRESULT Take(IJSONObject* input, std::string_view key, int32_t* value);
-HRESULT Take(IJSONObject* input, std::string_view key, int64_t* value);
+bool Take(IJSONObject* input, std::string_view key, int32_t* value);
+bool Take(IJSONObject* input, std::string_view key, int64_t* value);
 // NaN is none.
-HRESULT Take(IJSONObject* input, std::string_view key, double* value);
+bool Take(IJSONObject* input, std::string_view key, double* value);
 // A text that may come back in an answer; E_FAIL, with the key, when it holds script.
-HRESULT Take(IJSONObject* input, std::string_view key, String* value);
+bool Take(IJSONObject* input, std::string_view key, String* value);
 // With or without braces.
-HRESULT Take(IJSONObject* input, std::string_view key, Guid* value);
+bool Take(IJSONObject* input, std::string_view key, Guid* value);
 // Ids: an array of whole numbers, or a text of them between commas.
-HRESULT Take(IJSONObject* input, std::string_view key, std::vector<int64_t>* value);
-HRESULT Take(IJSONObject* input, std::string_view key, std::vector<int32_t>* value);
+bool Take(IJSONObject* input, std::string_view key, std::vector<int64_t>* value);
+bool Take(IJSONObject* input, std::string_view key, std::vector<int32_t>* value);
 // An array of texts, or a text of them between commas. They are not searched for script.
-HRESULT Take(IJSONObject* input, std::string_view key, std::vector<String>* value);
+bool Take(IJSONObject* input, std::string_view key, std::vector<String>* value);
 // Children of the request, not copies.
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<IJSONObject>* value);
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value);
+bool Take(IJSONObject* input, std::string_view key, ComPtr<IJSONObject>* value);
+bool Take(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value);
 
 // For a member that must tell whether it was sent.
 template <class T>
-HRESULT Take(IJSONObject* input, std::string_view key, std::optional<T>* value) {
+bool Take(IJSONObject* input, std::string_view key, std::optional<T>* value) {
   T taken{};
-  const HRESULT read = Take(input, key, &taken);
-  if (read == S_OK) *value = std::move(taken);
-  return read;
+  const bool isTaken = Take(input, key, &taken);
+  if (isTaken) *value = std::move(taken);
+  return isTaken;
 }
 
 // Whether an optional value could be read; if not, its words must not turn up in a later error answer.
 bool Readable(HRESULT result);
 
-// The readers of a table. One of your own has the same form, and gives S_FALSE for a value that it cannot read.
+// The readers of a table. One of your own has the same form, and gives false for a value that it cannot read.
 
 // By the type of its member.
 template <auto member, class Parameters>
-HRESULT Plain(Parameters& parameters, std::string_view key) {
+bool Plain(Parameters& parameters, std::string_view key) {
   return Take(parameters.input, key, &(parameters.*member));
 }
 
 // By a reader of the struct that it is built on.
 template <auto read, class Parameters>
-HRESULT By(Parameters& parameters, std::string_view key) {
+bool By(Parameters& parameters, std::string_view key) {
   return read(parameters, key);
 }
 
 // A text that is not searched for script, such as SQL.
 template <auto member, class Parameters>
-HRESULT Unchecked(Parameters& parameters, std::string_view key) {
+bool Unchecked(Parameters& parameters, std::string_view key) {
   auto text = Member<String>(parameters.input, key);
   if (text) parameters.*member = std::move(*text);
-  return text ? S_OK : S_FALSE;
+  return text.has_value();
 }
 
 // Items between commas, which a JSON body may send as an array of texts and numbers.
-HRESULT TakeListed(IJSONObject* input, std::string_view key, String* value);
+bool TakeListed(IJSONObject* input, std::string_view key, String* value);
 
 template <auto member, class Parameters>
-HRESULT Listed(Parameters& parameters, std::string_view key) {
+bool Listed(Parameters& parameters, std::string_view key) {
   return TakeListed(parameters.input, key, &(parameters.*member));
 }
 
 // An array, or one made of a text with commas. A piece that is no whole number stays a text, so that the operation
 // refuses it in its own words.
-HRESULT TakeNumbers(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value);
+bool TakeNumbers(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value);
 
 template <auto member, class Parameters>
-HRESULT Numbers(Parameters& parameters, std::string_view key) {
+bool Numbers(Parameters& parameters, std::string_view key) {
   return TakeNumbers(parameters.input, key, &(parameters.*member));
 }
 
 // A Moment, in milliseconds or as a Date.
 template <auto member, class Parameters>
-HRESULT AnyMoment(Parameters& parameters, std::string_view key) {
+bool AnyMoment(Parameters& parameters, std::string_view key) {
   double number = 0;
-  const HRESULT read = Take(parameters.input, key, &number);
-  if (read == S_OK) parameters.*member = MomentFromNumber(number);
-  return read;
+  if (!Take(parameters.input, key, &number)) return false;
+  parameters.*member = MomentFromNumber(number);
+  return true;
 }
 
 enum class Case { Exact, Ignored };
 
-// A text of a code table. Any other is S_FALSE, or with `refusal` that code.
+// A text of a code table. Any other is refused with `refusal`, if there is one.
 template <auto member, const auto& table, Case letters, HRESULT refusal = S_OK, class Parameters>
-HRESULT Code(Parameters& parameters, std::string_view key) {
-  if (!IsGiven(parameters.input, key)) return S_FALSE;
+bool Code(Parameters& parameters, std::string_view key) {
+  if (!IsGiven(parameters.input, key)) return false;
   const String text = Member<String>(parameters.input, key).value_or("");
   const auto code = letters == Case::Exact ? CodeOf(table, text) : CodeOfNoCase(table, text);
-  if (!code) return Failed(refusal) ? RefuseParameter(refusal, key) : S_FALSE;
+  if (!code && Failed(refusal)) Fail(RefuseParameter(refusal, key));
+  if (!code) return false;
   using Kept = std::remove_reference_t<decltype(parameters.*member)>;
   if constexpr (requires { typename Kept::value_type; }) {
     parameters.*member = static_cast<Kept::value_type>(*code);
   } else {
     parameters.*member = static_cast<Kept>(*code);
   }
-  return S_OK;
+  return true;
 }
 
 // What becomes of a key that is given but cannot be read, and of one that is not given.
@@ -166,17 +167,16 @@ template <class Parameters>
 struct ParameterKey {
   std::string_view name;
   // Called only when the input has the key.
-  HRESULT (*read)(Parameters& parameters, std::string_view key);
+  bool (*read)(Parameters& parameters, std::string_view key);
   Need need = Need::Exact;
 };
 
-// For ReadKeys: what the need makes of a reader's result.
-HRESULT SettleKey(HRESULT read, std::string_view key, Need need, RequestParameters* parameters);
+// For ReadKeys: refuses a key that its reader has not read, where the need asks for it.
+void SettleUnread(IJSONObject* input, std::string_view key, Need need);
 
-// Reads in the order of the table, so that a reader may rely on the keys above it, and stops at the first failure.
+// Reads in the order of the table, so that a reader may rely on the keys above it, and stops at the first refusal.
 template <const auto& keys, class Parameters>
-HRESULT ReadKeys(IJSONObject* input, Parameters* parameters) {
-  if (!input) return E_POINTER;
+void ReadKeys(IJSONObject* input, Parameters* parameters) {
   parameters->input = input;
 
   // A request has few of the keys of a long table, so its members are looked up there and not the other way round.
@@ -186,33 +186,27 @@ HRESULT ReadKeys(IJSONObject* input, Parameters* parameters) {
     return rows;
   }();
   std::array<bool, std::size(keys)> present{};
-  String name;
-  for (int32_t index = 0, count = input->Count(); index < count; ++index) {
-    RETURN_IF_FAILED(input->GetAt(index, &name, nullptr));
-    if (const auto row = rowByName.find(name); row != rowByName.end()) present[row->second] = true;
+  for (const JSONMember& member : input->Members()) {
+    if (const auto row = rowByName.find(member.key); row != rowByName.end()) present[row->second] = true;
   }
 
   for (size_t row = 0; row < std::size(keys); ++row) {
     const ParameterKey<Parameters>& key = keys[row];
     if (!present[row] && key.need != Need::Required) continue;
-    RETURN_IF_FAILED(
-        SettleKey(present[row] ? key.read(*parameters, key.name) : S_FALSE, key.name, key.need, parameters));
+    parameters->badKey = key.name;
+    if (!present[row] || !key.read(*parameters, key.name)) SettleUnread(input, key.name, key.need);
   }
-  return S_OK;
+  parameters->badKey = {};
 }
 
 // All keys of an operation.
 template <class Parameters>
 struct ParameterTable {
-  HRESULT (*read)(IJSONObject* input, Parameters* parameters);
+  void (*read)(IJSONObject* input, Parameters* parameters);
   std::span<const ParameterName> names;
 
-  HRESULT Read(IJSONObject* input, Parameters* parameters) const { return read(input, parameters); }
-  HRESULT Read(std::string_view json, Parameters* parameters) const {
-    ComPtr<IJSONObject> input;
-    RETURN_IF_FAILED(ParseJSON(json, input.Out()));
-    return read(input, parameters);
-  }
+  void Read(IJSONObject* input, Parameters* parameters) const { read(input, parameters); }
+  void Read(std::string_view json, Parameters* parameters) const { read(ParseJSON(json), parameters); }
 };
 
 // One table of several.

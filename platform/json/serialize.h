@@ -7,8 +7,8 @@
 // Objects that write themselves as JSON and read themselves back.
 namespace kelvo {
 
-struct IJSONArray;
-struct IJSONObject;
+class IJSONArray;
+class IJSONObject;
 struct IPropertySet;
 
 // An object that writes itself; what is written reads back equal. `options` may be null.
@@ -27,14 +27,13 @@ struct IJSONArraySerialize : IUnknown {
   virtual HRESULT ReadJSON(IPropertySet* options, IJSONArray* array) noexcept = 0;
 };
 
-// For an IJSONSerialize or a property set; anything else is E_NOINTERFACE. A set's content is replaced.
-HRESULT ToJSON(IUnknown* object, IPropertySet* options, IJSONObject* target);
-HRESULT FromJSON(IJSONObject* source, IPropertySet* options, IUnknown* object);
+// The members of a property set, and back; a set's former content goes.
+ComPtr<IJSONObject> ToJSON(IPropertySet* properties);
+void FromJSON(IJSONObject* source, IPropertySet* properties);
 
-// As an object or, for a nested list, as an array. An element that can do neither is left out: S_FALSE.
-HRESULT AppendJSON(IJSONArray* array, IPropertySet* options, IUnknown* element);
-// Makes an object of the persistable class with that XML type and lets it read itself. A null element is S_FALSE.
-HRESULT ReadElement(IJSONArray* array, int32_t index, std::string_view xmlType, IPropertySet* options,
-                    IUnknown** element);
+// An object that serializes itself or a property set becomes an object, a nested list an array; all else is left out.
+void AppendJSON(IJSONArray* array, IPropertySet* options, IUnknown* element);
+// Makes an object of the persistable class with that XML type and lets it read itself. Null for a null element.
+ComPtr<IUnknown> ReadElement(IJSONArray* array, int32_t index, std::string_view xmlType, IPropertySet* options);
 
 }  // namespace kelvo

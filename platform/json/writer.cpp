@@ -4,7 +4,7 @@
 
 #include "base/large_text.h"
 #include "json/document.h"
-#include "json/document/node.h"
+#include "json/document/parser.h"
 #include "json/spelling.h"
 
 namespace kelvo {
@@ -26,10 +26,8 @@ JSONKey::JSONKey(std::string_view name) {
   m_escaped += ':';
 }
 
-JSONWriter::JSONWriter(IStream* stream) : m_result(stream ? S_OK : E_POINTER), m_stream(stream) {}
-
-void JSONWriter::Fail(HRESULT result) {
-  if (Succeeded(m_result) && Failed(result)) m_result = result;
+JSONWriter::JSONWriter(IStream* stream) : m_stream(stream) {
+  if (!stream) Fail(E_POINTER);
 }
 
 void JSONWriter::Trim() {
@@ -39,7 +37,7 @@ void JSONWriter::Trim() {
 }
 
 void JSONWriter::Grow(size_t size) {
-  m_size = Failed(m_result) ? 0 : Buffered();
+  m_size = Buffered();
   m_isLent = false;
   if (m_stream && m_size >= kPassOnSize) PassOn(m_marks.empty() ? m_size : m_marks.front().position - m_passed);
   KeepRoom(&m_text);
@@ -49,7 +47,7 @@ void JSONWriter::Grow(size_t size) {
 
 void JSONWriter::PassOn(size_t end) {
   if (end == 0) return;
-  Fail(WriteBytes(m_stream, {m_text.data(), end}));
+  ThrowIfFailed(WriteBytes(m_stream, {m_text.data(), end}));
   m_text.erase(0, end);
   m_size -= end;
   m_limit = m_size;
@@ -93,7 +91,7 @@ void JSONWriter::Open(const JSONName& name, char opening) {
 }
 
 void JSONWriter::Close(char opening, char closing) {
-  if (m_open.empty() || m_open.back() != opening) return Fail(E_FAIL);
+  if (m_open.empty() || m_open.back() != opening) Fail(E_FAIL);
   *Room(1) = closing;
   ++m_size;
   m_open.pop_back();
@@ -102,7 +100,7 @@ void JSONWriter::Close(char opening, char closing) {
 }
 
 void JSONWriter::WriteRaw(const JSONName& name, std::string_view json) {
-  if (json.empty()) return Fail(E_FAIL);
+  if (json.empty()) Fail(E_FAIL);
   char* at = Begin(name, json.size());
   std::memcpy(at, json.data(), json.size());
   Advance(at + json.size());
@@ -141,26 +139,22 @@ void JSONWriter::WriteVariant(const JSONName& name, const Variant& value) {
   if (value.Type() == VT_R8) return WriteDouble(name, value.Number());
   if (value.Type() == VT_R4) return WriteFloat(name, static_cast<float>(value.Number()));
   if (value.Type() == VT_BOOL) return Write(name, value.Boolean());
-  JSONNode node;
-  Fail(JSONNode::From(value, &node));
-  node.WriteTo(this, name);
+  JSONNode::From(value).WriteTo(this, name);
 }
 
 void JSONWriter::WriteDocument(const JSONName& name, IJSONObject* object) {
   if (!object) return Write(name, nullptr);
   if (m_open.size() >= kDeepestDocument) Fail(E_FAIL);
-  if (Failed(m_result)) return;
   StartObject(name);
-  Fail(object->WriteContent(this));
+  object->WriteContent(this);
   EndObject();
 }
 
 void JSONWriter::WriteDocument(const JSONName& name, IJSONArray* array) {
   if (!array) return Write(name, nullptr);
   if (m_open.size() >= kDeepestDocument) Fail(E_FAIL);
-  if (Failed(m_result)) return;
   StartArray(name);
-  Fail(array->WriteContent(this));
+  array->WriteContent(this);
   EndArray();
 }
 
@@ -172,7 +166,6 @@ size_t JSONWriter::Mark() {
 void JSONWriter::Rewind(size_t mark) {
   while (!m_marks.empty() && m_marks.back().position > mark) m_marks.pop_back();
   if (m_marks.empty() || m_marks.back().position != mark) Fail(E_FAIL);
-  if (Failed(m_result)) return;
   Trim();
   m_size = mark - m_passed;
   m_open = m_marks.back().open;
@@ -186,17 +179,16 @@ void JSONWriter::Release(size_t mark) {
   if (found != m_marks.rend()) m_marks.erase(std::next(found).base());
 }
 
-HRESULT JSONWriter::Finish() {
+void JSONWriter::Finish() {
   if (!m_open.empty()) Fail(E_FAIL);
   m_marks.clear();
   Trim();
-  if (m_stream && Succeeded(m_result)) PassOn(m_size);
-  return m_result;
+  if (m_stream) PassOn(m_size);
 }
 
 std::string JSONWriter::TakeText() {
   Trim();
-  std::string text = Succeeded(m_result) ? std::move(m_text) : std::string();
+  std::string text = std::move(m_text);
   m_text.clear();
   m_size = m_limit = m_passed = 0;
   m_isInObject = m_hasValue = false;

@@ -13,8 +13,8 @@
 // Writes JSON straight into a growing text.
 namespace kelvo {
 
-struct IJSONArray;
-struct IJSONObject;
+class IJSONArray;
+class IJSONObject;
 
 // For encoders that append to JSONWriter::Raw. Numbers have as few digits as read back the same; NaN and infinity are
 // null. A text comes in quotes, broken UTF-8 in it as U+FFFD.
@@ -44,8 +44,8 @@ struct JSONName {
   bool isEscaped = false;
 };
 
-// The answer as it grows. The first failure stays with the writer and Finish tells it: callers check once, at the end.
-// The same calls give the same bytes.
+// The answer as it grows. Calls that would give no valid JSON (an unbalanced end, a name missing or misplaced) are
+// E_FAIL, and so is a stream that takes no more. The same calls give the same bytes.
 class JSONWriter {
  public:
   JSONWriter() = default;
@@ -75,13 +75,10 @@ class JSONWriter {
 
   // The bytes written so far, those passed on included.
   size_t Size() const { return m_passed + Buffered(); }
-  // Makes this the writer's failure, unless it has one already or `result` is a success.
-  void Fail(HRESULT result);
-  HRESULT Result() const { return m_result; }
 
-  // Something still open, an unbalanced end, a name missing or misplaced: E_FAIL. Does not commit the stream.
-  HRESULT Finish();
-  // Moves the bytes out and starts anew; empty after a failure.
+  // Nothing may be open any more. Does not commit the stream.
+  void Finish();
+  // Moves the bytes out and starts anew.
   std::string TakeText();
 
  private:
@@ -134,7 +131,6 @@ class JSONWriter {
   bool m_isInObject = false;
   bool m_hasValue = false;
   std::string m_open;
-  HRESULT m_result = S_OK;
   ComPtr<IStream> m_stream;
   size_t m_passed = 0;
   std::vector<Marked> m_marks;

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "base/text.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -46,18 +45,16 @@ String PlaceIn(std::string_view text, size_t offset) {
 
 }  // namespace
 
-HRESULT CheckWritten(std::string_view text) {
+void CheckWritten(std::string_view text) {
   rapidjson::MemoryStream stream(text.data(), text.size());
   KeyCheck check;
   const auto result = rapidjson::Reader().Parse<rapidjson::kParseIterativeFlag>(stream, check);
-  if (!check.Repeated().empty()) {
-    return Refuse(E_INVALIDARG, Format("%s: '%s' stands twice.", PlaceIn(text, result.Offset()), check.Repeated()));
-  }
+  if (!check.Repeated().empty())
+    Fail(E_INVALIDARG, Format("%s: '%s' stands twice.", PlaceIn(text, result.Offset()), check.Repeated()));
   if (result.IsError() && IsUtf8(text)) {
-    return Refuse(E_INVALIDARG, Format("%s: this is no JSON. %s", PlaceIn(text, result.Offset()),
-                                       rapidjson::GetParseError_En(result.Code())));
+    Fail(E_INVALIDARG,
+         Format("%s: this is no JSON. %s", PlaceIn(text, result.Offset()), rapidjson::GetParseError_En(result.Code())));
   }
-  return S_OK;
 }
 
 }  // namespace kelvo

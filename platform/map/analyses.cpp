@@ -46,7 +46,7 @@ String ReadKind(IJSONObject* element, std::string_view key, std::span<const std:
 std::vector<ComPtr<IJSONObject>> ReadElements(IJSONArray* list, std::string_view key) {
   std::vector<ComPtr<IJSONObject>> elements(list ? list->Count() : 0);
   int32_t read = 0;
-  while (read < std::ssize(elements) && list->Get(read, elements[read].Out()) == S_OK) ++read;
+  while (read < std::ssize(elements) && list->Get(read, &elements[read])) ++read;
   if (read == 0 || read < std::ssize(elements)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
   return elements;
 }

@@ -124,9 +124,7 @@ String MakeAutomaticDefinition(const std::filesystem::path& database) {
   document->Put("database", database.native());
   document->Put(c_layers, layers);
   document->Put("tables", tables);
-  String json;
-  ThrowIfFailed(document->ToText(&json));
-  return json;
+  return document->ToText();
 }
 
 }  // namespace kelvo

@@ -52,7 +52,7 @@ void ReadPlace(EntryReader& document, MapDefinition* map) {
   if (!document.Read("extent", &corners)) return;
   Envelope& extent = map->initialExtent;
   int32_t i = 0;
-  for (double* ordinate : {&extent.xMin, &extent.yMin, &extent.xMax, &extent.yMax}) Ignore(corners->Get(i++, ordinate));
+  for (double* ordinate : {&extent.xMin, &extent.yMin, &extent.xMax, &extent.yMax}) corners->Get(i++, ordinate);
   if (corners->Count() != 4 || extent.IsEmpty()) document.Reject("extent", "must be [xMin, yMin, xMax, yMax]");
 }
 
@@ -167,9 +167,7 @@ MapDefinition MapDefinition::Load(std::string_view name) {
 }
 
 MapDefinition MapDefinition::Parse(std::string_view text, std::string_view folder) {
-  ComPtr<IJSONObject> json;
-  if (Failed(ParseWritten(text, json.Out()))) Fail(E_FAIL);
-  EntryReader document(json, "");
+  EntryReader document(ParseWritten(text), "");
   if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1) document.Reject("kelvoMap", "must be 1");
 
   MapDefinition map;

@@ -51,46 +51,42 @@ int32_t LookupUnitCode(ISpatialReference* reference) {
   return 0;
 }
 
-HRESULT AddJSONDatumTransformations(IMap* map, IJSONObject* json) {
-  if (!map || !json) return S_OK;
+void AddJSONDatumTransformations(IMap* map, IJSONObject* json) {
   std::vector<ComPtr<IGeoTransformation>> transformations;
-  RETURN_IF_FAILED(map->GetTransformations(&transformations));
-  if (transformations.empty()) return S_OK;
-  const ComPtr<IJSONArray> list = MakeJSONArray();
+  if (map) ThrowIfFailed(map->GetTransformations(&transformations));
+  if (transformations.empty()) return;
+  const ComPtr<IJSONArray> list = json->AddArray("datumTransformations");
   for (IGeoTransformation* transformation : transformations) {
     String text;
     AppendTransformation(transformation, &text);
-    RETURN_IF_FAILED(list->AddRaw(text));
+    list->AddRaw(text);
   }
-  return json->Add("datumTransformations", list);
 }
 
-HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
+void AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
   // GeoJSON has no empty box.
-  if (!json || extent.IsEmpty()) return S_OK;
+  if (extent.IsEmpty()) return;
   Envelope box = extent;
-  const HRESULT placed = Guarded([&] { return box.Project(FindReference(kWgs84)) ? S_OK : S_FALSE; });
-  if (placed != S_OK) return placed;
-  const ComPtr<IJSONArray> corners = MakeJSONArray();
+  if (!box.Project(FindReference(kWgs84))) return;
+  const ComPtr<IJSONArray> corners = json->AddArray("bbox");
   for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Put(ordinate);
-  return json->Add("bbox", corners);
 }
 
-HRESULT AddJSONExtent(const Envelope& extent, std::string_view key, IJSONObject* json) {
+void AddJSONExtent(const Envelope& extent, std::string_view key, IJSONObject* json) {
   String text;
   AppendEnvelope(extent, &text);
-  return json ? json->AddRaw(key, text) : S_OK;
+  json->AddRaw(key, text);
 }
 
-HRESULT AddJSONReference(ISpatialReference* reference, std::string_view key, IJSONObject* json) {
+void AddJSONReference(ISpatialReference* reference, std::string_view key, IJSONObject* json) {
   String text;
   AppendReference(reference, false, &text);
-  return json ? json->AddRaw(key, text) : S_OK;
+  json->AddRaw(key, text);
 }
 
-HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json) {
+void QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json) {
   IRelationshipClass* link = ends.relationship;
-  if (!link || !json) return S_OK;
+  if (!link) return;
   json->Put(c_id, id);
   if (link->CatalogId() != kNullGuid) json->Put("catalogID", GuidText(link->CatalogId()));
   json->Put(c_name, link->Name());
@@ -99,7 +95,7 @@ HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends,
   json->Put("destinationLayerId", ends.destinationLayerId);
   if (ends.tableId >= 0) json->Put("relationshipTableId", ends.tableId);
   json->Put("composite", link->Relationship().composite);
-  return json->Add("attributed", query<ITable>(link) != nullptr);
+  json->Put("attributed", query<ITable>(link) != nullptr);
 }
 
 HRESULT BufferFilter(QueryFilter* filter, double distance, std::string_view unitName) {

@@ -10,23 +10,21 @@ namespace kelvo {
 
 struct IMap;
 
-// Parts of answers. All take null as "none" and leave the JSON object alone when they fail.
-
 void AddRESTCurrentVersion(IJSONObject* json, std::string_view key);
 // A code of the table `units`; 0 for none.
 int32_t LookupUnitCode(ISpatialReference* reference);
 // "datumTransformations", left out when the map has none.
-HRESULT AddJSONDatumTransformations(IMap* map, IJSONObject* json);
-// "bbox" in WGS 84; an empty extent gives an empty array.
-HRESULT AddGeoJSONExtent(const Envelope& extent, IJSONObject* json);
-HRESULT AddJSONExtent(const Envelope& extent, std::string_view key, IJSONObject* json);
-HRESULT AddJSONReference(ISpatialReference* reference, std::string_view key, IJSONObject* json);
+void AddJSONDatumTransformations(IMap* map, IJSONObject* json);
+// "bbox" in WGS 84, left out when there is none.
+void AddGeoJSONExtent(const Envelope& extent, IJSONObject* json);
+void AddJSONExtent(const Envelope& extent, std::string_view key, IJSONObject* json);
+void AddJSONReference(ISpatialReference* reference, std::string_view key, IJSONObject* json);
 
 struct RelationshipClassWithLayerIDs {
   ComPtr<IRelationshipClass> relationship;
   int32_t originLayerId = -1, destinationLayerId = -1, tableId = -1;
 };
-HRESULT QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json);
+void QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json);
 
 // The filter's geometry becomes its buffer. `units` is a name of the table `units` in any case, or empty for the unit
 // of the geometry's reference (metres where that has none). An unknown unit or a negative distance: E_INVALIDARG.

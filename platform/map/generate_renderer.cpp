@@ -40,12 +40,12 @@ Renderer ClassifyByValue(const ChosenRows& rows, IJSONObject* definition) {
   const auto names = Member<ComPtr<IJSONArray>>(definition, "fields");
   if (!names || (*names)->Count() == 0) Fail(RefuseParameter(E_PARAMETER_VALUE, "fields"));
   Renderer renderer{.kind = Renderer::Kind::UniqueValues};
-  Ignore(definition->Get("delimiter", &renderer.delimiter));
+  definition->Get("delimiter", &renderer.delimiter);
   std::vector<Field> fields;
   Analysis analysis{.count = rows.limit + int64_t{1}};
   for (int32_t i = 0; i < (*names)->Count(); ++i) {
     String name;
-    Ignore((*names)->Get(i, &name));
+    (*names)->Get(i, &name);
     const Field& field = fields.emplace_back(FindPublishedField(rows.view, name));
     renderer.fields.push_back(field.name);
     analysis.groupBy.push_back(QuoteName(field.name));

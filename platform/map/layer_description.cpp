@@ -45,9 +45,9 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
 bool AddPlace(IMapLayer* layer, IJSONObject* json) {
   const std::optional<Envelope> extent = GetVisibleExtent(layer);
   if (!extent) return false;
-  ThrowIfFailed(AddJSONExtent(*extent, "extent", json));
-  ThrowIfFailed(AddJSONReference(extent->reference, "spatialReference", json));
-  if (const auto model = HeightModel(extent->reference)) ThrowIfFailed(json->AddRaw("heightModelInfo", *model));
+  AddJSONExtent(*extent, "extent", json);
+  AddJSONReference(extent->reference, "spatialReference", json);
+  if (const auto model = HeightModel(extent->reference)) json->AddRaw("heightModelInfo", *model);
   return true;
 }
 
@@ -168,7 +168,7 @@ ComPtr<IJSONObject> DescribeUpdates(IMapLayer* layer) {
   ComPtr<IJSONObject> json = MakeJSONObject();
   const ComPtr<ITable> table = layer->GetTable();
   if (!table) return json;
-  if (const auto extent = GetVisibleExtent(layer)) ThrowIfFailed(AddJSONExtent(*extent, "extent", json));
+  if (const auto extent = GetVisibleExtent(layer)) AddJSONExtent(*extent, "extent", json);
   AddTimeInfo(layer, json);
   if (const Date edited = table->GetLastEdit(); edited != 0) json->Put("lastEditDate", ToMoment(edited));
   return json;

@@ -84,9 +84,8 @@ EditTemplate ReadTemplate(EntryReader& entry) {
   entry.Read("tool", &read.tool);
   entry.Read("thumbnail", &read.thumbnail);
   if (ComPtr<IJSONObject> values; entry.Read("values", &values)) {
-    if (Failed(CreatePropertySet(read.values.Out())) || Failed(FromJSON(values, nullptr, read.values))) {
-      entry.Reject("values", "cannot be read");
-    }
+    ThrowIfFailed(CreatePropertySet(read.values.Out()));
+    FromJSON(values, read.values);
   }
   return read;
 }
@@ -106,16 +105,11 @@ void ReadPresentation(EntryReader& entry, LayerDefinition* layer) {
 
 String EntryByItself(IJSONObject* entry, const String& database) {
   const ComPtr<IJSONObject> copy = MakeJSONObject();
-  for (int32_t i = 0; i < entry->Count(); ++i) {
-    String key;
-    Variant value;
-    ThrowIfFailed(entry->GetAt(i, &key, &value));
-    if (key != "layers") copy->Put(key, value);
+  for (auto& [key, node] : entry->Members()) {
+    if (key != "layers") copy->Put(key, node.Value());
   }
   copy->Put("database", database);
-  String text;
-  ThrowIfFailed(copy->ToText(&text));
-  return text;
+  return copy->ToText();
 }
 
 }  // namespace

@@ -156,10 +156,9 @@ void MapLayer::RefuseIfOfMap() const {
 }
 
 void MapLayer::ChangeEntry(std::string_view key, const Variant& value) {
-  ComPtr<IJSONObject> entry;
-  ThrowIfFailed(ParseJSON(m_definition.entry, entry.Out()));
+  const ComPtr<IJSONObject> entry = ParseJSON(m_definition.entry);
   entry->Put(key, value);
-  ThrowIfFailed(entry->ToText(&m_definition.entry));
+  m_definition.entry = entry->ToText();
 }
 
 HRESULT MapLayer::PutDataSource(ITable* table) noexcept {
@@ -241,7 +240,7 @@ HRESULT MapLayer::Load(IStream* stream) noexcept {
     if (version != kStreamVersion) Fail(E_FAIL);
     ThrowIfFailed(ReadValue(stream, &place.isTable));
     ThrowIfFailed(ReadValue(stream, &text));
-    ThrowIfFailed(ParseJSON(text, json.Out()));
+    json = ParseJSON(text);
 
     EntryReader entry(json, "layer");
     std::vector<LayerDefinition> layers;

@@ -58,7 +58,7 @@ const ParameterTable<RendererParameters> kDynamicRendererParameters{kRendererPar
 AskedLayer ReadDynamicLayer(IJSONObject* input) {
   AskedLayer layer;
   ComPtr<IJSONObject> dynamic;
-  if (Take(input, "layer", &dynamic) != S_OK || Take(dynamic, c_id, &layer.id) != S_OK)
+  if (!Take(input, "layer", &dynamic) || !Take(dynamic, c_id, &layer.id))
     Fail(RefuseParameter(E_PARAMETER_VALUE, "layer"));
   layer.definition = Member<String>(dynamic, "definition").value_or("");
   layer.gdbVersion = Member<String>(dynamic, c_gdbVersion).value_or("");
@@ -83,15 +83,11 @@ String AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticP
 String AnswerRenderer(IMapServer* map, const AskedLayer& layer, const RendererParameters& parameters) {
   const ComPtr<IJSONObject> json = MakeJSONObject();
   GenerateRenderer(Choose(map, layer, parameters, parameters), parameters.classificationDef).WriteJSON(json);
-  String text;
-  ThrowIfFailed(json->ToText(&text));
-  return text;
+  return json->ToText();
 }
 
 String AnswerUpdates(IMapServer* map, const AskedLayer& layer) {
-  String text;
-  ThrowIfFailed(DescribeUpdates(OpenView(map, layer, {}).layer)->ToText(&text));
-  return text;
+  return DescribeUpdates(OpenView(map, layer, {}).layer)->ToText();
 }
 
 }  // namespace kelvo

@@ -86,29 +86,29 @@ QueryFilter FilterOf(const RowCriteria& criteria) {
   return filter;
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, IdSet* value) {
+bool Take(IJSONObject* input, std::string_view key, IdSet* value) {
   std::vector<int64_t> ids;
-  const HRESULT read = Take(input, key, &ids);
-  if (read == S_OK) value->AddAll(ids);
-  return read;
+  const bool isTaken = Take(input, key, &ids);
+  if (isTaken) value->AddAll(ids);
+  return isTaken;
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<ITimeValue>* value) {
-  if (!IsGiven(input, key) || input->Kind(key) == JSONKind::object) return S_FALSE;
+bool Take(IJSONObject* input, std::string_view key, ComPtr<ITimeValue>* value) {
+  if (!IsGiven(input, key) || input->Kind(key) == JSONKind::object) return false;
   ComPtr<IJSONArray> ends;
-  if (Take(input, key, &ends) != S_OK) {
-    const String text = Member<String>(input, key).value_or("");
-    if (!Readable(ParseJSON("[" + text + "]", ends.Out()))) return S_FALSE;
-  }
+  if (!Take(input, key, &ends)) ends = TryParseJSON<IJSONArray>("[" + Member<String>(input, key).value_or("") + "]");
+  if (!ends) return false;
   const bool isOpenAtBothEnds = ends->Kind(0) <= JSONKind::null && ends->Kind(1) <= JSONKind::null;
-  return isOpenAtBothEnds || Readable(ReadTime(ends, value->Out())) ? S_OK : S_FALSE;
+  return isOpenAtBothEnds || (*value = ReadTime(ends));
 }
 
-HRESULT Take(IJSONObject* input, std::string_view key, std::vector<TextSearch>* value) {
-  if (!IsGiven(input, key) || input->Kind(key) == JSONKind::object) return S_FALSE;
+bool Take(IJSONObject* input, std::string_view key, std::vector<TextSearch>* value) {
+  if (!IsGiven(input, key) || input->Kind(key) == JSONKind::object) return false;
   String json = Member<String>(input, key).value_or("");
-  if (const auto entries = Member<ComPtr<IJSONArray>>(input, key)) RETURN_IF_FAILED((*entries)->ToText(&json));
-  return Readable(ReadTextSearch(json, value)) ? S_OK : S_FALSE;
+  if (const auto entries = Member<ComPtr<IJSONArray>>(input, key)) json = (*entries)->ToText();
+  auto read = ReadTextSearch(json);
+  if (read) *value = std::move(*read);
+  return read.has_value();
 }
 
 }  // namespace kelvo

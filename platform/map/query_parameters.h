@@ -116,21 +116,21 @@ QueryFilter FilterOf(const PlaceCriteria& criteria);
 // are not in it: they depend on the layer.
 QueryFilter FilterOf(const RowCriteria& criteria);
 
-HRESULT Take(IJSONObject* input, std::string_view key, IdSet* value);
+bool Take(IJSONObject* input, std::string_view key, IdSet* value);
 // One moment or two, between commas or in an array; null or nothing is an open end.
-HRESULT Take(IJSONObject* input, std::string_view key, ComPtr<ITimeValue>* value);
-HRESULT Take(IJSONObject* input, std::string_view key, std::vector<TextSearch>* value);
+bool Take(IJSONObject* input, std::string_view key, ComPtr<ITimeValue>* value);
+bool Take(IJSONObject* input, std::string_view key, std::vector<TextSearch>* value);
 
 // The rows of these pieces, for the tables of operations that have them too.
 
 template <class Parameters>
-HRESULT ReadGeometryOfType(Parameters& parameters, std::string_view key) {
-  if (!IsGiven(parameters.input, key)) return S_FALSE;
+bool ReadGeometryOfType(Parameters& parameters, std::string_view key) {
+  if (!IsGiven(parameters.input, key)) return false;
   try {
     parameters.geometry = ReadShapeParameter(parameters.input, key, parameters.geometryType);
-    return S_OK;
+    return true;
   } catch (const HResultError&) {
-    return S_FALSE;
+    return false;
   }
 }
 

@@ -8,7 +8,7 @@
 namespace kelvo {
 
 class EntryReader;
-struct IJSONObject;
+class IJSONObject;
 
 // Colours are #rrggbb or #rrggbbaa.
 struct Symbol {

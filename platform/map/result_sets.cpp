@@ -50,7 +50,7 @@ String WriteJSON(ICursor& rows, const FeatureFormat& format, RowHook hook) {
   FeatureJSON features(writer, *format.presentedFields, format, std::move(hook));
   const Cell* row = rows.Next();
   for (int64_t written = 0; row && written < format.recordLimit; ++written, row = rows.Next()) {
-    ThrowIfFailed(features.Write(row));
+    features.Write(row);
   }
   writer.EndArray();
   if (row) writer.Write(c_exceededTransferLimit, true);
@@ -60,7 +60,7 @@ String WriteJSON(ICursor& rows, const FeatureFormat& format, RowHook hook) {
     writer.EndObject();
   }
   writer.EndObject();
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   return writer.TakeText();
 }
 
@@ -78,10 +78,8 @@ String WriteResultSet(ResultFormat format, ICursor& rows, const Fields& describe
     (*features.presentedFields)[i].alias = described[i].alias;
   }
   if (format == ResultFormat::Pbf) {
-    String answer;
     features.shape.format = ShapeFormat::Pbf;
-    ThrowIfFailed(FeaturePBF().Encode(&rows, features, std::move(hook), &answer));
-    return answer;
+    return FeaturePBF().Encode(&rows, features, std::move(hook));
   }
   if (format == ResultFormat::GeoJson) features.shape.format = ShapeFormat::GeoJson;
   return WriteJSON(rows, features, std::move(hook));
@@ -93,12 +91,10 @@ String WriteResultNumber(ResultFormat format, const String& name, int32_t number
 }
 
 String WriteResultCount(ResultFormat format, int64_t count) {
-  String answer;
   if (format == ResultFormat::GeoJson)
     return Format(R"({"type":"FeatureCollection","properties":{"count":%d},"features":[]})", count);
   if (format == ResultFormat::Json) return Format(R"({"count":%d})", count);
-  ThrowIfFailed(FeaturePBF().EncodeCount(static_cast<uint64_t>(count), &answer));
-  return answer;
+  return FeaturePBF().EncodeCount(static_cast<uint64_t>(count));
 }
 
 }  // namespace kelvo

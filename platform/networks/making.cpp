@@ -21,7 +21,7 @@ ComPtr<IDataset> EnsureDataset(IWorkspace* workspace, DatasetType type, std::str
   const ComPtr<IJSONObject> definition = MakeJSONObject();
   String text;
   AppendReference(reference, true, &text);
-  ThrowIfFailed(definition->AddRaw(c_spatialReference, text));
+  definition->AddRaw(c_spatialReference, text);
   ThrowIfFailed(workspace->CreateDataset(type, name, parent, definition, dataset.Out()));
   return dataset;
 }

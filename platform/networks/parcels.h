@@ -12,7 +12,7 @@
 // its points those at their ends; no link is stored.
 namespace kelvo {
 
-struct IJSONObject;
+class IJSONObject;
 
 // Which class has which of them stands in parcels/definition.cpp.
 namespace parcelColumns {
@@ -74,11 +74,11 @@ struct FieldMapEntry {
 };
 
 // {"id": "{GUID}", "layerId": "3"}. A text that is no GUID gives the null GUID, which every operation refuses.
-HRESULT ReadParcel(IJSONObject* json, ParcelReference* parcel);
+ParcelReference ReadParcel(IJSONObject* json);
 // {"sourceLayerId", "sourceField", "targetLayerId", "targetField"}
-HRESULT ReadFieldMapEntry(IJSONObject* json, FieldMapEntry* entry);
-// Absent, null or empty: S_FALSE and the null GUID. Anything else that is no record's id is E_INVALIDARG: without a
-// record parcels are deleted, not retired, and a typing error must not do that.
-HRESULT ReadRecord(IJSONObject* input, std::string_view key, Guid* record);
+FieldMapEntry ReadFieldMapEntry(IJSONObject* json);
+// Nothing when it is absent, null or empty. Anything else that is no record's id is E_INVALIDARG: without a record
+// parcels are deleted, not retired, and a typing error must not do that.
+std::optional<Guid> ReadRecord(IJSONObject* input, std::string_view key);
 
 }  // namespace kelvo

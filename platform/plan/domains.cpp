@@ -46,10 +46,8 @@ bool ReadRange(EntryReader& entry, Domain* domain) {
   if (!entry.Read("range", &ends)) return false;
   if (ends->Count() != 2) entry.Reject("range", "must be a list of the lowest and the highest value");
   const String place = entry.PathTo("range");
-  for (int32_t i = 0; Variant * end : {&domain->low, &domain->high}) {
-    Check(place, ends->GetVariant(i++, end));
-    *end = Fitted(*end, domain->fieldType, place);
-  }
+  domain->low = Fitted(ends->GetVariant(0), domain->fieldType, place);
+  domain->high = Fitted(ends->GetVariant(1), domain->fieldType, place);
   domain->type = DomainType::Range;
   if (!Allows(*domain, domain->low)) entry.Reject("range", "must begin with its lowest value");
   return true;

@@ -64,9 +64,7 @@ void MakeMembers(Preparation& work, EntryReader& document) {
 }
 
 std::vector<String> Apply(IWorkspace* workspace, std::string_view text) {
-  ComPtr<IJSONObject> json;
-  ThrowIfFailed(ParseWritten(text, json.Out()));
-  EntryReader document(json, "");
+  EntryReader document(ParseWritten(text), "");
   CheckMembers(document);
 
   Preparation work(workspace);

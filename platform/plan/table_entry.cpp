@@ -157,10 +157,7 @@ ContingentValue::Entry ReadGroupEntry(const Variant& given, FieldType type, std:
   const auto ends = query<IJSONArray>(given.Object());
   if (!ends) return {Kind::Code, Fitted(given, type, place)};
   if (ends->Count() != 2) FailAt(place, "A range is a list of the lowest and the highest value.");
-  Variant low, high;
-  Check(place, ends->GetVariant(0, &low));
-  Check(place, ends->GetVariant(1, &high));
-  return {Kind::Range, Fitted(low, type, place), Fitted(high, type, place)};
+  return {Kind::Range, Fitted(ends->GetVariant(0), type, place), Fitted(ends->GetVariant(1), type, place)};
 }
 
 ContingentValue ReadCombination(IJSONArray* given, const Fields& fields, const FieldGroup& group,
@@ -168,9 +165,7 @@ ContingentValue ReadCombination(IJSONArray* given, const Fields& fields, const F
   if (!given || given->Count() != std::ssize(group.fields)) FailAt(place, "It needs one entry for each field.");
   ContingentValue combination;
   for (int32_t i = 0; i < given->Count(); ++i) {
-    Variant value;
-    Check(place, given->GetVariant(i, &value));
-    combination.entries.push_back(ReadGroupEntry(value, fields[group.fields[i]].type, place));
+    combination.entries.push_back(ReadGroupEntry(given->GetVariant(i), fields[group.fields[i]].type, place));
   }
   return combination;
 }
@@ -197,7 +192,7 @@ void ReadFieldGroup(EntryReader& entry, const String& name, TableInfo* table) {
   for (int32_t i = 0; i < values->Count(); ++i) {
     const String place = entry.PathTo(Format("values[%d]", i));
     ComPtr<IJSONArray> given;
-    Check(place, values->Get(i, given.Out()));
+    values->Get(i, &given);
     ContingentValue combination = ReadCombination(given, table->fields, *group, place);
     if (!HasCombination(*group, combination)) group->values.push_back(std::move(combination));
   }

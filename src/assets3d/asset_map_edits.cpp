@@ -105,7 +105,7 @@ class AssetMapEditor {
 void AssetMapEditor::Scan(IJSONArray* edits) {
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject>& edit = m_edits.emplace_back();
-    if (edits->Get(i, edit.Out()) != S_OK) Fail(E_FAIL, ErrorOf(EditErrorKind::AssetNoObject).text);
+    if (!edits->Get(i, &edit)) Fail(E_FAIL, ErrorOf(EditErrorKind::AssetNoObject).text);
     const std::optional<String> parent = TextMember(edit, c_parentGlobalId);
     if (!parent) continue;
     if (!GuidOf(*parent)) Fail(E_INVALIDARG, Message(Msg::InvalidGuid, *parent));

@@ -13,12 +13,13 @@ namespace {
 using P = AssetParameters;
 
 // One hash may come alone.
-HRESULT ReadHashes(P& parameters, std::string_view key) {
-  if (Take(parameters.input, key, &parameters.assets) == S_OK) return S_OK;
+bool ReadHashes(P& parameters, std::string_view key) {
+  if (Take(parameters.input, key, &parameters.assets)) return true;
   const String hash = Member<String>(parameters.input, key).value_or("");
-  if (hash.empty()) return S_FALSE;
+  if (hash.empty()) return false;
   parameters.assets = MakeJSONArray();
-  return parameters.assets->Add(hash);
+  parameters.assets->Put(hash);
+  return true;
 }
 
 constexpr ParameterKey<P> kHashesKey = {c_assetHashes, ReadHashes};
@@ -48,7 +49,7 @@ constinit const ParameterTable<AssetParameters> kAssetItemParameters = TableOf<k
 AssetRequest::AssetRequest(ServiceCall& call, std::string_view method, const ParameterTable<AssetParameters>& keys,
                            std::optional<HRESULT> withoutObjects)
     : call(call), method(method), reporter(call, method) {
-  ThrowIfFailed(keys.Read(call.request.input, &parameters));
+  keys.Read(call.request.input, &parameters);
   layer = &GetDataTable(call);
   const HRESULT found = objects.Init(layer->source.table);
   ThrowIfFailed(found);
@@ -65,7 +66,7 @@ void AssetRequest::RequireList(std::string_view key) const {
 std::vector<String> AssetRequest::ListedTexts() const {
   std::vector<String> texts;
   for (int32_t i = 0; i < parameters.assets->Count(); ++i) {
-    if (String text; parameters.assets->Get(i, &text) == S_OK) texts.push_back(std::move(text));
+    if (String text; parameters.assets->Get(i, &text)) texts.push_back(std::move(text));
   }
   return texts;
 }
@@ -91,10 +92,6 @@ void AssetRequest::GenerateAssetsResponse(JSONWriter& writer, std::span<const St
   writer.EndArray();
   writer.EndObject();
   AnswerDocument(call.response, writer);
-}
-
-std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
-  return object->Kind(key) == JSONKind::text ? Member<String>(object, key) : std::nullopt;
 }
 
 std::optional<Asset> AssetLoader::Load(const String& hash, const String& name) {

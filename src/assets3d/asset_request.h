@@ -51,9 +51,6 @@ struct AssetRequest {
   Objects3D objects;
 };
 
-// None for a member that is no text; Member would also take a number.
-std::optional<String> TextMember(IJSONObject* object, std::string_view key);
-
 // Loads the files of one model. Bytes that several of them share are in memory once, however often a client names them.
 class AssetLoader {
  public:

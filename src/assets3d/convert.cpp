@@ -14,7 +14,7 @@ AssetList LoadInputs(const AssetRequest& request) {
   AssetLoader loader(request.objects);
   for (int32_t i = 0; i < listed->Count(); ++i) {
     ComPtr<IJSONObject> input;
-    if (listed->Get(i, input.Out()) != S_OK) request.ReportAssetsError(EditErrorKind::NoMainAsset);
+    if (!listed->Get(i, &input)) request.ReportAssetsError(EditErrorKind::NoMainAsset);
     const std::optional<String> hash = TextMember(input, c_assetHash), name = TextMember(input, c_assetName);
     if (!hash) request.ReportAssetsError(EditErrorKind::AssetHashMissing);
     if (!name) request.ReportAssetsError(EditErrorKind::AssetNameMissing);

@@ -20,7 +20,7 @@ std::map<String, std::vector<AssetMapping>> GroupByFeature(IJSONArray* assetMaps
     ComPtr<IJSONObject> edit;
     AssetMapping mapping;
     String failedKey;
-    if (assetMaps->Get(i, edit.Out()) != S_OK || Failed(ReadJSON(edit, &mapping, &failedKey))) continue;
+    if (!assetMaps->Get(i, &edit) || Failed(ReadJSON(edit, &mapping, &failedKey))) continue;
     groups[mapping.parentGlobalId].push_back(mapping);
   }
   return groups;

@@ -37,8 +37,8 @@ void AnswerAsBase64(const AssetRequest& request, const Asset& asset) {
 
 void AnswerWithBytes(RestResponse& response, const Asset& asset) {
   AnswerBytes(response, *asset.data, AssetContentTypeOf(asset.type));
-  ThrowIfFailed(response.Properties()->Add("Content-Disposition: attachment;filename=",
-                                           Format("\"%s%s\"", asset.hash, AssetExtensionOf(asset.type))));
+  response.Properties()->Put("Content-Disposition: attachment;filename=",
+                             Format("\"%s%s\"", asset.hash, AssetExtensionOf(asset.type)));
 }
 
 void AnswerThroughFile(const AssetRequest& request, const Asset& asset) {
@@ -53,7 +53,7 @@ void AnswerThroughFile(const AssetRequest& request, const Asset& asset) {
   writer.EndObject();
   RestResponse& response = request.call.response;
   response.body = Variant::FromBytes(writer.TakeText());
-  ThrowIfFailed(response.Properties()->Add("returnType", "file"));
+  response.Properties()->Put("returnType", "file");
 }
 
 }  // namespace
@@ -79,7 +79,7 @@ void HandleREST_HasAssetsOperation(ServiceCall& call) {
   request.RequireList(c_assetHashes);
   std::vector<String> hashes(request.parameters.assets->Count());
   for (int32_t i = 0; i < std::ssize(hashes); ++i) {
-    ThrowIfFailed(request.parameters.assets->Get(i, &hashes[i]));
+    request.parameters.assets->Get(i, &hashes[i]);
     if (!IsHash(hashes[i])) request.ReportAssetsError(EditErrorKind::AssetMissing, ErrorList(hashes[i]));
   }
   const AssetList stored = request.objects.GetAssets(hashes, false);

@@ -71,7 +71,7 @@ void HandleREST_UploadAssetsOperation(ServiceCall& call) {
   for (int32_t i = 0; i < inputs->Count(); ++i) {
     ThrowIfFailed(CheckDeadline());
     ComPtr<IJSONObject> input;
-    ThrowIfFailed(inputs->Get(i, input.Out()));
+    inputs->Get(i, &input);
     const Upload upload = ReadUpload(input, request.method);
     ClearErrorInfo();
     WriteUploadResult(writer, upload);

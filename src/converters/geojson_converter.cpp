@@ -33,7 +33,7 @@ void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSO
   int64_t infinite = 0;
   const auto writeRow = [&](const Cell* row) {
     infinite += HasInfiniteNumber({row, static_cast<size_t>(rows.GetFields().Count())});
-    ThrowIfFailed(features.Write(row));
+    features.Write(row);
   };
   Logged([&] { rows.ForEach(writeRow); }, kMethod, "Failed to write row for dataset: %s", layer.table->Name());
   WarnOfInfiniteNumbers(layer, infinite, result);
@@ -57,7 +57,7 @@ Converted ConvertToGeoJson(const Conversion& conversion) {
                [&](const ExportedLayer& layer, size_t) { WriteFeatures(conversion, layer, writer, result); });
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   ThrowIfFailed(stream->Commit());
   return result;
 }

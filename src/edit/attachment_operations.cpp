@@ -108,7 +108,7 @@ void AttachmentOperation::Delete() {
 }
 
 void AttachmentOperation::Begin() {
-  ThrowIfFailed(m_facts.parameters.Read(m_call.request.input, &m_parameters));
+  m_facts.parameters.Read(m_call.request.input, &m_parameters);
   m_layer = &GetDataTable(m_call);
 }
 

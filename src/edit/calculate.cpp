@@ -114,11 +114,7 @@ String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFea
   if (!field) Fail(E_INVALIDARG, Format("Field %s is not found.", EncodeMarkup(*name)));
   if (!field->editable) Fail(E_INVALIDARG, Format("Field %s is not editable.", *name));
 
-  if (hasValue) {
-    Variant value;
-    ThrowIfFailed(element->GetVariant("value", &value));
-    return QuoteName(field->name) + " = " + ValueLiteral(layer, *field, value);
-  }
+  if (hasValue) return QuoteName(field->name) + " = " + ValueLiteral(layer, *field, element->GetVariant("value"));
   ExpressionPtr expression;
   const auto parse = [&] { return ParseSql(*expressionText, SqlKind::Expression, layer.fields.published); };
   if (Failed(GuardedOut(&expression, parse))) Fail(reporter.RefuseWithCause(kInvalidExpression));
@@ -136,7 +132,7 @@ String BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFea
   std::vector<String> assignments;
   for (int32_t i = 0; i < parameters.calcExpression->Count(); ++i) {
     ComPtr<IJSONObject> element;
-    ThrowIfFailed(parameters.calcExpression->Get(i, element.Out()));
+    parameters.calcExpression->Get(i, &element);
     assignments.push_back(ReadAssignment(reporter, layer, element));
   }
   Condition condition;
@@ -153,7 +149,7 @@ void HandleREST_CalculateOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
   RequireFormat(call);
   CalculateParameters parameters;
-  ThrowIfFailed(kCalculateParameters.Read(call.request.input, &parameters));
+  kCalculateParameters.Read(call.request.input, &parameters);
   RefuseMisspelt(parameters.input, kCalculateParameters.names);
   const GraphicFeatureLayer& layer = GetDataTable(call);
   RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient);

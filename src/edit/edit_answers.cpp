@@ -23,7 +23,7 @@ void EditAnswers::WriteEditResponse(const Work<void(JSONWriter&)>& write) const 
     const ComPtr<IStream> stream = CreateFile(file.path);
     JSONWriter writer(stream);
     write(writer);
-    ThrowIfFailed(writer.Finish());
+    writer.Finish();
     ThrowIfFailed(stream->Commit());
 
     answer.StartObject();

@@ -7,33 +7,34 @@ namespace {
 
 using Apply = ApplyEditsParameters;
 
-HRESULT ReadDeletes(Apply& parameters, std::string_view key) {
-  if (Take(parameters.input, key, &parameters.deletes) == S_OK) return S_OK;
-  return Take(parameters.input, key, &parameters.deletedIds);
+bool ReadDeletes(Apply& parameters, std::string_view key) {
+  return Take(parameters.input, key, &parameters.deletes) || Take(parameters.input, key, &parameters.deletedIds);
 }
 
-HRESULT ReadUseObjectIdsForAdds(Apply& parameters, std::string_view key) {
-  const HRESULT read = Take(parameters.input, key, &parameters.useObjectIdsForAdds);
-  return parameters.useObjectIdsForAdds && !parameters.useGlobalIds ? RefuseParameter(E_FAIL, key) : read;
+bool ReadUseObjectIdsForAdds(Apply& parameters, std::string_view key) {
+  const bool isRead = Take(parameters.input, key, &parameters.useObjectIdsForAdds);
+  if (parameters.useObjectIdsForAdds && !parameters.useGlobalIds) Fail(RefuseParameter(E_FAIL, key));
+  return isRead;
 }
 
 // One member of "applyEditsOptions"; null or nothing is none.
-HRESULT ReadOption(IJSONObject* options, std::string_view name, int64_t* value) {
-  return Take(options, name, value) == S_OK || !IsGiven(options, name) ? S_OK
-                                                                       : RefuseParameter(E_PARAMETER_VALUE, name);
+void ReadOption(IJSONObject* options, std::string_view name, int64_t* value) {
+  if (!Take(options, name, value) && IsGiven(options, name)) Fail(RefuseParameter(E_PARAMETER_VALUE, name));
 }
 
-HRESULT ReadAllOptions(Apply& parameters, std::string_view key) {
+bool ReadAllOptions(Apply& parameters, std::string_view key) {
   ComPtr<IJSONObject> options;
-  if (Take(parameters.input, key, &options) != S_OK) return S_FALSE;
-  RETURN_IF_FAILED(ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions));
-  return ReadOption(options, "editingOptions", &parameters.editingOptions);
+  if (!Take(parameters.input, key, &options)) return false;
+  ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
+  ReadOption(options, "editingOptions", &parameters.editingOptions);
+  return true;
 }
 
-HRESULT ReadNetworkOptions(FeaturesParameters& parameters, std::string_view key) {
+bool ReadNetworkOptions(FeaturesParameters& parameters, std::string_view key) {
   ComPtr<IJSONObject> options;
-  if (Take(parameters.input, key, &options) != S_OK) return S_FALSE;
-  return ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
+  if (!Take(parameters.input, key, &options)) return false;
+  ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
+  return true;
 }
 
 constexpr ParameterKey<Apply> kLayerKeys[] = {
@@ -73,14 +74,12 @@ constexpr auto kUpdateKeys =
 constexpr auto kAddKeys = Joined(kUpdateKeys, kNetworkKey);
 
 // A page without a length would be all rows.
-HRESULT ReadPageLength(DeleteParameters& parameters, std::string_view key) {
-  const HRESULT read = Take(parameters.input, key, &parameters.resultRecordCount);
-  return read == S_OK && parameters.Count() < 1 ? RefuseParameter(E_PARAMETER_VALUE, key) : read;
+bool ReadPageLength(DeleteParameters& parameters, std::string_view key) {
+  return Take(parameters.input, key, &parameters.resultRecordCount) && parameters.Count() > 0;
 }
 
-HRESULT ReadPageStart(DeleteParameters& parameters, std::string_view key) {
-  const HRESULT read = Take(parameters.input, key, &parameters.resultOffset);
-  return read == S_OK && *parameters.resultOffset < 0 ? RefuseParameter(E_PARAMETER_VALUE, key) : read;
+bool ReadPageStart(DeleteParameters& parameters, std::string_view key) {
+  return Take(parameters.input, key, &parameters.resultOffset) && *parameters.resultOffset >= 0;
 }
 
 constexpr ParameterKey<DeleteParameters> kOwnDeleteKeys[] = {
@@ -165,24 +164,25 @@ constinit const ParameterTable<ReservationParameters> kReserveParameters = Table
 constinit const ParameterTable<AppendParameters> kLayerAppendParameters = TableOf<kLayerAppendKeys>,
                                                  kServiceAppendParameters = TableOf<kServiceAppendKeys>;
 
-HRESULT ReadSessionId(EditParameters& parameters, std::string_view key) {
-  if (!IsGiven(parameters.input, key)) return S_FALSE;
+bool ReadSessionId(EditParameters& parameters, std::string_view key) {
+  if (!IsGiven(parameters.input, key)) return false;
   Guid session = kNullGuid;
-  if (Take(parameters.input, key, &session) != S_OK || session == kNullGuid) return S_FALSE;
+  if (!Take(parameters.input, key, &session) || session == kNullGuid) return false;
   parameters.sessionId = GuidText(session);
-  return S_OK;
+  return true;
 }
 
-HRESULT ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view key) {
-  const HRESULT read = Take(parameters.input, key, &parameters.usePreviousEditMoment);
-  return parameters.usePreviousEditMoment && parameters.sessionId.empty() ? RefuseParameter(E_FAIL, key) : read;
+bool ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view key) {
+  const bool isRead = Take(parameters.input, key, &parameters.usePreviousEditMoment);
+  if (parameters.usePreviousEditMoment && parameters.sessionId.empty()) Fail(RefuseParameter(E_FAIL, key));
+  return isRead;
 }
 
 void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
-  String key;
-  for (int32_t i = 0; input->GetAt(i, &key, nullptr) == S_OK; ++i) {
+  for (const JSONMember& member : input->Members()) {
     for (const ParameterName& row : names) {
-      if (key != row.name && EqualNoCase(key, row.name)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+      if (member.key != row.name && EqualNoCase(member.key, row.name))
+        Fail(RefuseParameter(E_PARAMETER_VALUE, member.key));
     }
   }
 }

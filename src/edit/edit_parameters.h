@@ -19,9 +19,9 @@ struct EditParameters : RequestParameters {
   bool timeReferenceUnknownClient = false;
 };
 
-HRESULT ReadSessionId(EditParameters& parameters, std::string_view key);
+bool ReadSessionId(EditParameters& parameters, std::string_view key);
 // Needs a session.
-HRESULT ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view key);
+bool ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view key);
 
 template <class P>
 inline constexpr ParameterKey<P> kSessionKeys[] = {
@@ -113,10 +113,8 @@ extern const ParameterTable<AppendParameters> kLayerAppendParameters, kServiceAp
 // For requests with long lists, which stay in `json`: it must outlive them.
 template <class Parameters>
 Parameters ReadInPlace(const ParameterTable<Parameters>& table, std::string_view json) {
-  ComPtr<IJSONObject> input;
   Parameters parameters;
-  ThrowIfFailed(ParseJSONInPlace(json, input.Out()));
-  ThrowIfFailed(table.Read(input, &parameters));
+  table.Read(ParseJSONInPlace(json), &parameters);
   return parameters;
 }
 

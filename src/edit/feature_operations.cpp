@@ -75,7 +75,7 @@ void FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
 void FeatureOperation::DeleteFeatures() {
   m_answers.UseResultFileInJob();
   DeleteParameters parameters;
-  ThrowIfFailed(kDeleteParameters.Read(m_call.request.input, &parameters));
+  kDeleteParameters.Read(m_call.request.input, &parameters);
   RefuseMisspelt(parameters.input, kDeleteParameters.names);
   m_layer = &GetDataTable(m_call);
   CheckLayerEditable(*m_layer, m_answers);
@@ -83,7 +83,7 @@ void FeatureOperation::DeleteFeatures() {
   // Each id of a text has a result of its own. Those in an array are part of the filter.
   std::vector<int64_t> ids;
   if (parameters.objectIds && parameters.input->Kind(c_objectIds) != JSONKind::array) {
-    ThrowIfFailed(Take(parameters.input, c_objectIds, &ids));
+    Take(parameters.input, c_objectIds, &ids);
     if (ids.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, c_objectIds));
   }
   QueryFilter filter = SetupEditFilter(parameters, *m_layer, m_service.info.spatialReference);

@@ -19,7 +19,7 @@ std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
   std::vector<SplitEdit> splits;
   for (int32_t i = 0; array && i < array->Count(); ++i) {
     ComPtr<IJSONObject> split;
-    Ignore(array->Get(i, split.Out()));
+    array->Get(i, &split);
     const auto id = Member<int64_t>(split, c_objectId);
     const auto geometry = Member<ComPtr<IJSONObject>>(split, c_geometry);
     if (!id || !geometry) Fail(E_INVALIDARG, "A split needs an objectId and a geometry.");

@@ -49,9 +49,8 @@ std::vector<SplitEdit> ReadSplits(const ApplyEditsCall& call, const LayerEdit& e
   std::vector<SplitEdit> splits;
   for (const kelvoPBuffer::Split& sent : edit.splits()) {
     Shape shape;
-    const HRESULT decoded = DecodeShape(header, sent.cutter(), call.service.info.spatialReference, &shape);
-    ThrowIfFailed(decoded);
-    if (decoded == S_FALSE) Fail(E_FAIL, "A split needs a geometry.");
+    if (!DecodeShape(header, sent.cutter(), call.service.info.spatialReference, &shape))
+      Fail(E_FAIL, "A split needs a geometry.");
     SplitEdit& split = splits.emplace_back(SplitEdit{sent.has_object_id() ? sent.object_id() : -1});
     split.geometry = MakeGeometry(std::move(shape));
   }
@@ -60,13 +59,8 @@ std::vector<SplitEdit> ReadSplits(const ApplyEditsCall& call, const LayerEdit& e
 
 template <class File>
 void AddFiles(const char* key, const RepeatedPtrField<File>& files, IJSONObject* edits) {
-  ComPtr<IJSONArray> array;
-  ThrowIfFailed(edits->AddArray(key, array.Out()));
-  for (const File& file : files) {
-    ComPtr<IJSONObject> object;
-    ThrowIfFailed(array->AddObject(object.Out()));
-    ThrowIfFailed(ToJSON(file, object));
-  }
+  const ComPtr<IJSONArray> array = edits->AddArray(key);
+  for (const File& file : files) array->Put(ToJSON(file));
 }
 
 // These two give the edits in the form that a request in JSON has them, and null for none.
@@ -77,8 +71,7 @@ ComPtr<IJSONObject> ReadAttachmentEdits(const LayerEdit& edit) {
   ComPtr<IJSONObject> edits = MakeJSONObject();
   AddFiles(c_adds, edit.added_attachments(), edits);
   AddFiles(c_updates, edit.updated_attachments(), edits);
-  ComPtr<IJSONArray> deletes;
-  ThrowIfFailed(edits->AddArray(c_deletes, deletes.Out()));
+  const ComPtr<IJSONArray> deletes = edits->AddArray(c_deletes);
   for (const String& globalId : edit.deleted_attachments()) deletes->Put(globalId);
   return edits;
 }
@@ -144,13 +137,15 @@ void ReadMessage(const ApplyEditsCall& call, const kelvoPBuffer::LayerEditCollec
 void ReadUpload(const ApplyEditsCall& call, IStream* stream, const ChangeVisitor& visit, Oddities* oddities) {
   ThrowIfFailed(stream->Seek(0, SeekFrom::start));
   kelvoPBuffer::LayerEditCollection message;
-  HRESULT read = S_OK;
-  while ((read = ReadDelimited(stream, &message)) == S_OK) ReadMessage(call, message, visit, oddities);
-  if (Succeeded(read)) return;
-  const String text =
-      Format("ApplyEdits Request PBF Deserialization Failed. UploadID: {%s}", call.parameters.editsUploadId);
-  LogError(call.answers.Method(), text);
-  call.answers.RefuseWithText(500, text);
+  const auto readNext = [&] {
+    bool isRead = false;
+    if (Succeeded(Guarded([&] { isRead = ReadDelimited(stream, &message); }))) return isRead;
+    const String text =
+        Format("ApplyEdits Request PBF Deserialization Failed. UploadID: {%s}", call.parameters.editsUploadId);
+    LogError(call.answers.Method(), text);
+    call.answers.RefuseWithText(500, text);
+  };
+  while (readNext()) ReadMessage(call, message, visit, oddities);
 }
 
 }  // namespace

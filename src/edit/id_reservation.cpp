@@ -50,7 +50,7 @@ void IdReservation::Return() {
 }
 
 const GraphicFeatureLayer& IdReservation::Begin(const ParameterTable<ReservationParameters>& keys) {
-  ThrowIfFailed(keys.Read(m_call.request.input, &m_parameters));
+  keys.Read(m_call.request.input, &m_parameters);
   const GraphicFeatureLayer& layer = GetDataTable(m_call);
   if (!layer.versioning.supportsOidReservation) Fail(m_reporter.RefuseWithStatus(400, kNoIdReservation));
   if (!layer.versioning.supportsApplyEditsWithGlobalIds) Fail(m_reporter.RefuseWithStatus(400, kNoEditsByGlobalId));

@@ -18,7 +18,7 @@ class FeaturesInArray final : public FeatureList {
 
   ComPtr<IJSONObject> Next() override {
     ComPtr<IJSONObject> feature;
-    while (!feature && m_next < m_array->Count()) ThrowIfFailed(PeekObject(m_array, m_next++, feature.Out()));
+    while (!feature && m_next < m_array->Count()) feature = PeekObject(m_array, m_next++);
     return feature;
   }
   void Rewind() override { m_next = 0; }
@@ -42,7 +42,7 @@ struct Upload {
 };
 
 // An element that is of no use must still be JSON, or a broken file would lose edits in silence.
-void PassOverValue(JSONScanner& scanner) { ThrowIfFailed(MakeJSONArray()->Parse(Format("[%s]", scanner.TakeValue()))); }
+void PassOverValue(JSONScanner& scanner) { ParseJSON<IJSONArray>(Format("[%s]", scanner.TakeValue())); }
 
 class FeaturesInUpload final : public FeatureList {
  public:
@@ -65,7 +65,7 @@ class FeaturesInUpload final : public FeatureList {
     while (!feature && m_scanner->HasMore(']', m_count++)) {
       const bool isObject = m_scanner->Peek() == '{';
       const std::string_view value = m_scanner->TakeValue();
-      if (isObject) ThrowIfFailed(ParseJSON(value, feature.Out()));
+      if (isObject) feature = ParseJSON(value);
     }
     m_ended = !feature;
     if (m_ended) m_scanner.reset();
@@ -109,8 +109,7 @@ JSONTableEdits ScanTable(const Upload& upload, JSONScanner& scanner) {
       others.push_back(Format("%s:%s", key, scanner.TakeValue()));
     }
   }
-  ComPtr<IJSONObject> members;
-  ThrowIfFailed(ParseJSON(Format("{%s}", Join(others, ",")), members.Out()));
+  const ComPtr<IJSONObject> members = ParseJSON(Format("{%s}", Join(others, ",")));
   JSONTableEdits edits = TableEditsIn(members);
   if (adds) edits.adds = std::move(adds);
   if (updates) edits.updates = std::move(updates);
@@ -179,7 +178,7 @@ std::vector<JSONTableEdits> TableEditsIn(IJSONArray* array) {
   std::vector<JSONTableEdits> tables;
   for (int32_t i = 0; array && i < array->Count(); ++i) {
     ComPtr<IJSONObject> entry;
-    if (array->Get(i, entry.Out()) == S_OK) tables.push_back(TableEditsIn(entry));
+    if (array->Get(i, &entry)) tables.push_back(TableEditsIn(entry));
   }
   return tables;
 }

@@ -35,7 +35,7 @@ void ConvertBase64(const Field& field, Variant& value) {
 void Convert(IJSONObject* attributes, std::string_view key, const Field& field, Variant& value) {
   switch (field.type) {
     case FieldType::Date:
-      if (Date date = 0; attributes->GetDate(key, &date) == S_OK) value = Variant::FromDate(date);
+      if (const std::optional<Date> date = attributes->GetDate(key)) value = Variant::FromDate(*date);
       return;
     case FieldType::DateOnly:
       return ConvertIso(IsoParts::dateOnly, value);
@@ -91,10 +91,9 @@ ComPtr<ISpatialReference> FindFirstReference(FeatureList& features) {
     const ComPtr<IJSONObject> feature = features.Next();
     if (!feature) break;
     ComPtr<IJSONObject> geometry;
-    Variant named;
-    if (feature->Get(c_geometry, geometry.Out()) == S_OK && geometry->GetVariant(c_spatialReference, &named) == S_OK) {
+    if (feature->Get(c_geometry, &geometry)) {
       try {
-        reference = ReadReference(named);
+        reference = ReadReference(geometry->GetVariant(c_spatialReference));
       } catch (const HResultError&) {
         continue;
       }
@@ -120,7 +119,7 @@ const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
 void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
   row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
   ComPtr<IJSONObject> attributes;
-  if (feature->Get(c_attributes, attributes.Out()) != S_OK) {
+  if (!feature->Get(c_attributes, &attributes)) {
     row->properties.Reset();
     // Either would be stored as an empty row.
     if (feature->Kind(c_attributes) > JSONKind::null) {
@@ -131,12 +130,10 @@ void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
   }
   if (!row->properties) ThrowIfFailed(CreatePropertySet(row->properties.Out()));
   row->properties->RemoveAll();
-  String key;
-  Variant value;
-  for (int32_t i = 0, count = attributes->Count(); i < count; ++i) {
-    ThrowIfFailed(attributes->GetAt(i, &key, &value));
-    const Field* field = FieldAt(static_cast<size_t>(i), key);
+  for (size_t i = 0; auto& [key, node] : attributes->Members()) {
+    const Field* field = FieldAt(i++, key);
     if (!field) continue;
+    Variant value = node.Value();
     Convert(attributes, key, *field, value);
     ThrowIfFailed(row->properties->SetProperty(field->name, value));
   }
@@ -150,7 +147,7 @@ void JSONFeatureReader::Read(IJSONObject* feature, DataObject* row) {
 
 void JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) const {
   ComPtr<IJSONObject> geometry;
-  if (feature->Get(c_geometry, geometry.Out()) != S_OK) {
+  if (!feature->Get(c_geometry, &geometry)) {
     if (feature->Kind(c_geometry) == JSONKind::absent) return;
     Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "geometry" element value is not a JSON object.)"));
   }

@@ -25,7 +25,7 @@ void ReadEdit(IJSONObject* json, DivideEdit& edit) {
   }
   edit.globalId = *id;
   for (int32_t i = 0; i < units->Count(); ++i) {
-    if (units->Get(i, &edit.numUnits.emplace_back()) != S_OK) Fail(E_INVALIDARG, "numUnits must be whole numbers.");
+    if (!units->Get(i, &edit.numUnits.emplace_back())) Fail(E_INVALIDARG, "numUnits must be whole numbers.");
   }
 }
 
@@ -35,7 +35,7 @@ void ReadEdit(IJSONObject* json, CombineEdit& edit) {
   std::set<Guid> seen;
   for (int32_t i = 0; i < ids->Count(); ++i) {
     String text;
-    ThrowIfFailed(ids->Get(i, &text));
+    ids->Get(i, &text);
     const Guid id = GuidOf(text).value_or(kNullGuid);
     if (seen.insert(id).second) edit.globalIds.push_back(id);
   }
@@ -68,7 +68,7 @@ void ReadList(IJSONObject* entry, std::string_view key, std::vector<Edit>& edits
   if (!list) Fail(RefuseParameter(E_INVALIDARG, key));
   for (int32_t i = 0; i < list->Count(); ++i) {
     ComPtr<IJSONObject> json;
-    if (list->Get(i, json.Out()) != S_OK) Fail(RefuseParameter(E_INVALIDARG, key));
+    if (!list->Get(i, &json)) Fail(RefuseParameter(E_INVALIDARG, key));
     ReadEdit(json, edits.emplace_back());
   }
 }

@@ -44,11 +44,10 @@ void PbfFeatureReader::ReadAttributes(const kelvoPBuffer::KelvoTypes_Feature& fe
   row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
   if (!row->properties) ThrowIfFailed(CreatePropertySet(row->properties.Out()));
   row->properties->RemoveAll();
-  Variant value;
   for (const auto& [field, source] : m_attributes) {
-    const HRESULT decoded = DecodeValue(m_edit, feature, source, field->type, &value);
-    if (Failed(decoded)) Fail(decoded, Format("A value does not fit the field %s.", field->name));
-    ThrowIfFailed(row->properties->SetProperty(field->name, value));
+    const std::optional<Variant> value = DecodeValue(m_edit, feature, source, field->type);
+    if (!value) Fail(E_FIELD_VALUE, Format("A value does not fit the field %s.", field->name));
+    ThrowIfFailed(row->properties->SetProperty(field->name, *value));
   }
 }
 
@@ -62,7 +61,7 @@ void PbfFeatureReader::Read(const kelvoPBuffer::KelvoTypes_Feature& feature, Dat
     Fail(E_FAIL, kText);
   }
   Shape shape;
-  const HRESULT decoded = DecodeShape(m_header, feature, m_otherwise, &shape);
+  const HRESULT decoded = Guarded([&] { DecodeShape(m_header, feature, m_otherwise, &shape); });
   TraceDecoding(*m_header, shape.reference);
   ThrowIfFailed(decoded);
   row->geometry = MakeGeometry(std::move(shape));

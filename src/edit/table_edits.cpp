@@ -29,7 +29,7 @@ std::vector<String> TextsIn(IJSONArray* array) {
   std::vector<String> texts;
   String text;
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (array->Get(i, &text) == S_OK) texts.push_back(text);
+    if (array->Get(i, &text)) texts.push_back(text);
   }
   return texts;
 }

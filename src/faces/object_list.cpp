@@ -20,7 +20,7 @@ HRESULT WriteElements(IXMLObjectArrayImpl& list, IPropertySet* options, IJSONArr
     for (int32_t index = 0; index < list.Count(); ++index) {
       ComPtr<IUnknown> element;
       RETURN_IF_FAILED(list.GetElement(index, element.Out()));
-      RETURN_IF_FAILED(AppendJSON(array, options, element));
+      AppendJSON(array, options, element);
     }
     return S_OK;
   });
@@ -32,7 +32,8 @@ HRESULT ReadElements(IXMLObjectArrayImpl& list, std::string_view elementType, IP
     const bool skips = Property<bool>(options, "IgnoreMissingArrayElements").value_or(false);
     for (int32_t index = 0; index < array->Count(); ++index) {
       ComPtr<IUnknown> element;
-      if (ReadElement(array, index, elementType, options, element.Out()) == S_OK) {
+      const HRESULT read = GuardedOut(element.Out(), [&] { return ReadElement(array, index, elementType, options); });
+      if (read == S_OK) {
         RETURN_IF_FAILED(list.AddElement(element));
       } else if (skips) {
         ClearErrorInfo();

@@ -30,8 +30,7 @@ void LogRequest(const RestRequest& request) {
   if (request.input.size() <= std::string_view("{}").size()) return;
   const String path =
       request.operation.empty() ? String(request.resource) : Format("%s/%s", request.resource, request.operation);
-  ComPtr<IJSONObject> input;
-  if (Failed(ParseJSON(request.input, input.Out()))) ClearErrorInfo();
+  const ComPtr<IJSONObject> input = TryParseJSON(request.input);
   LogDetail(path, "%s ## inputJSON = %s", kRestMethod, input ? RedactedText(input) : "(not JSON)");
   LogDetail(path, "%s ## requestProperties = %s", kRestMethod, RedactedText(request.properties));
 }

@@ -21,16 +21,9 @@ void AddSessionBasedEditCapabilities(IJSONObject* json) {
                       "supportsSessionBasedAddAttachments", "supportsSessionBasedUpdateAttachments"});
 }
 
-ComPtr<IJSONObject> AddChild(IJSONObject* json, std::string_view key) {
-  const ComPtr<IJSONObject> child = MakeJSONObject();
-  json->Put(key, child);
-  return child;
-}
-
 void AddTexts(IJSONObject* json, std::string_view key, std::initializer_list<std::string_view> texts) {
-  const ComPtr<IJSONArray> list = MakeJSONArray();
+  const ComPtr<IJSONArray> list = json->AddArray(key);
   for (const std::string_view text : texts) list->Put(text);
-  json->Put(key, list);
 }
 
 void AddTrueFlags(IJSONObject* json, std::initializer_list<std::string_view> keys) {

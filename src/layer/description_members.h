@@ -19,8 +19,6 @@ bool ShowsLength(const Field& field);
 // "precision" and "modelName", each where it applies. With `domainNameOnly` a domain is {"name"}.
 void WriteFieldJSON(IJSONObject* json, const Field& field, bool domainNameOnly);
 
-// A new, empty object under that key.
-ComPtr<IJSONObject> AddChild(IJSONObject* json, std::string_view key);
 // An array of texts.
 void AddTexts(IJSONObject* json, std::string_view key, std::initializer_list<std::string_view> texts);
 // Each of the keys, as true.

@@ -7,8 +7,8 @@ namespace {
 
 void AddDomain(IJSONObject* json, const Domain* domain, bool nameOnly) {
   if (!domain) return json->Put("domain", nullptr);
-  const ComPtr<IJSONObject> object = AddChild(json, "domain");
-  ThrowIfFailed(nameOnly ? object->Add(c_name, domain->name) : WriteDomain(*domain, object));
+  const ComPtr<IJSONObject> object = json->AddObject("domain");
+  nameOnly ? object->Put(c_name, domain->name) : WriteDomain(*domain, object);
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include "module/platform.h"
 
 namespace kelvo {
-struct IJSONObject;
+class IJSONObject;
 struct QueryFilter;
 struct TextSearch;
 }  // namespace kelvo

@@ -43,7 +43,7 @@ void AddFullSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities
                       "supportsExportDomainDescription"});
   if (info.hasVersionedData) sync->Put("versionCreationRule", info.versionCreationRule);
   sync->Put("supportsBiDirectionalSyncForServer", info.supportsBiDirectionalSyncForServer);
-  AddTrueFlags(AddChild(sync, "advancedReplicasResourceCapabilities"),
+  AddTrueFlags(sync->AddObject("advancedReplicasResourceCapabilities"),
                {"supportsVersion", "supportsReturnVersion", "supportsReturnLastSyncDate"});
   if (info.hasBranchVersionedData) sync->Put("supportsBranchVersionReconcile", true);
   if (info.utilityNetworkLayerId >= 0 && may.canQuery) AddFullUtilityNetworkOptions(may, sync);
@@ -54,7 +54,7 @@ void AddSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities& ma
   json->Put("syncEnabled", syncEnabled);
   if (!syncEnabled && !info.dataInGdb && !may.extract) return;
 
-  const ComPtr<IJSONObject> sync = AddChild(json, "syncCapabilities");
+  const ComPtr<IJSONObject> sync = json->AddObject("syncCapabilities");
   if (syncEnabled) {
     AddFullSyncCapabilities(info, may, sync);
   } else if (info.dataInGdb) {
@@ -69,19 +69,19 @@ void AddSyncCapabilities(const ServiceFacts& info, const ServiceCapabilities& ma
 
 void AddExtractChangesCapabilities(const ServiceFacts& info, IJSONObject* json) {
   const bool tracked = info.supportsServerGens;
-  AddMembers(AddChild(json, "extractChangesCapabilities"), {{"supportsReturnIdsOnly", tracked},
-                                                            {"supportsReturnExtentOnly", false},
-                                                            {"supportsReturnAttachments", tracked},
-                                                            {"supportsLayerQueries", false},
-                                                            {"supportsGeometry", false},
-                                                            {"supportsFeatureReturn", tracked},
-                                                            {"supportsReturnHasGeometryUpdates", tracked},
-                                                            {"supportsFieldsToCompare", tracked},
-                                                            {"supportsServerGens", tracked}});
+  AddMembers(json->AddObject("extractChangesCapabilities"), {{"supportsReturnIdsOnly", tracked},
+                                                             {"supportsReturnExtentOnly", false},
+                                                             {"supportsReturnAttachments", tracked},
+                                                             {"supportsLayerQueries", false},
+                                                             {"supportsGeometry", false},
+                                                             {"supportsFeatureReturn", tracked},
+                                                             {"supportsReturnHasGeometryUpdates", tracked},
+                                                             {"supportsFieldsToCompare", tracked},
+                                                             {"supportsServerGens", tracked}});
 }
 
 void AddAdvancedEditingCapabilities(const ServiceFacts& info, const ServiceCapabilities& may, IJSONObject* json) {
-  const ComPtr<IJSONObject> editing = AddChild(json, "advancedEditingCapabilities");
+  const ComPtr<IJSONObject> editing = json->AddObject("advancedEditingCapabilities");
   AddMembers(editing, {{"supportsSplit", may.canCreate && may.canUpdate && may.canDelete},
                        {"supportsReturnServiceEditsInSourceSR", true},
                        {"supportsAsyncApplyEdits", true},
@@ -91,7 +91,7 @@ void AddAdvancedEditingCapabilities(const ServiceFacts& info, const ServiceCapab
                        {"supportsDivideCombineGroupedObjects", true},
                        {"supportsDeleteAssociations", true}});
   AddSessionBasedEditCapabilities(editing);
-  const ComPtr<IJSONObject> options = AddChild(editing, "supportedApplyEditsOptions");
+  const ComPtr<IJSONObject> options = editing->AddObject("supportedApplyEditsOptions");
   options->Put("supportedEditingOptions", info.editingOptions);
   if (info.utilityNetworkLayerId >= 0) options->Put("supportedUtilityNetworkOptions", info.utilityNetworkOptions);
 }
@@ -100,10 +100,9 @@ void AddExtents(const ServiceFacts& info, IJSONObject* json) {
   const auto addExtent = [&](IEnvelope* extent, const char* key) {
     const Envelope box = extent ? extent->Box() : Envelope();
     if (WillLog(kLogEverything)) LogTrace("OrvaneInfo::QueryJSON", "%s: %s.", key, ExtentToString(box));
-    ThrowIfFailed(AddJSONExtent(box, key, json));
+    AddJSONExtent(box, key, json);
   };
-  ThrowIfFailed(
-      AddJSONReference(info.spatialReference ? info.spatialReference : UnknownReference(), "spatialReference", json));
+  AddJSONReference(info.spatialReference ? info.spatialReference : UnknownReference(), "spatialReference", json);
   addExtent(info.initialExtent, "initialExtent");
   addExtent(info.fullExtent, "fullExtent");
 }
@@ -149,13 +148,8 @@ void AddIdentities(std::span<const TableIdentity> identities, void (*addMembers)
   std::vector<const TableIdentity*> sorted;
   for (const TableIdentity& identity : identities) sorted.push_back(&identity);
   std::ranges::stable_sort(sorted, {}, &TableIdentity::id);
-  const ComPtr<IJSONArray> entries = MakeJSONArray();
-  for (const TableIdentity* identity : sorted) {
-    const ComPtr<IJSONObject> entry = MakeJSONObject();
-    addMembers(*identity, entry);
-    entries->Put(entry);
-  }
-  json->Put(key, entries);
+  const ComPtr<IJSONArray> entries = json->AddArray(key);
+  for (const TableIdentity* identity : sorted) addMembers(*identity, entries->AddObject());
 }
 
 void AddSystemLayers(const ServiceFacts& info, IJSONObject* json) {
@@ -173,7 +167,7 @@ void AddSystemLayers(const ServiceFacts& info, IJSONObject* json) {
   }
 
   if (info.validationSystemLayers.empty()) return;
-  const ComPtr<IJSONObject> validation = AddChild(json, "validationSystemLayers");
+  const ComPtr<IJSONObject> validation = json->AddObject("validationSystemLayers");
   for (const TableIdentity& layer : info.validationSystemLayers) validation->Put(layer.name, layer.id);
 }
 
@@ -182,7 +176,7 @@ void AddHeights(const ServiceFacts& info, IJSONObject* json) {
   if (info.enableZDefaults) json->Put("zDefault", info.zDefault);
   json->Put("allowUpdateWithoutMValues", info.allowUpdateWithoutMValues);
   if (const auto model = HeightModel(info.spatialReference)) {
-    ThrowIfFailed(json->AddRaw("heightModelInfo", *model));
+    json->AddRaw("heightModelInfo", *model);
   }
   json->Put("supportsVCSProjection", true);
 }
@@ -190,7 +184,7 @@ void AddHeights(const ServiceFacts& info, IJSONObject* json) {
 void AddMapMembers(const ServiceFacts& info, IJSONObject* json) {
   if (!info.mapServer) Fail(E_POINTER);
   const ComPtr<IMap> map = info.mapServer->GetMap();
-  ThrowIfFailed(AddJSONDatumTransformations(map, json));
+  AddJSONDatumTransformations(map, json);
   json->Put("referenceScale", map->Info().referenceScale);
   if (info.isIndoorsService) json->Put("isIndoorsService", true);
 }

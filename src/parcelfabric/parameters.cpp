@@ -14,114 +14,119 @@ using Key = ParameterKey<P>;
 using enum Need;
 
 template <auto member>
-HRESULT Filled(P& parameters, std::string_view key) {
-  return IsGiven(parameters.input, key) ? Plain<member>(parameters, key) : S_FALSE;
+bool Filled(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) && Plain<member>(parameters, key);
 }
 
 template <auto member>
-HRESULT Record(P& parameters, std::string_view key) {
-  return IsGiven(parameters.input, key) ? ReadRecord(parameters.input, key, &(parameters.*member)) : S_FALSE;
+bool Record(P& parameters, std::string_view key) {
+  const std::optional<Guid> record = ReadRecord(parameters.input, key);
+  if (record) parameters.*member = *record;
+  return record.has_value();
 }
 
 // Without a record what is replaced is deleted, so only who leaves the key out means none.
-HRESULT ReplacingRecord(P& parameters, std::string_view key) {
-  return IsGiven(parameters.input, key) ? Record<&P::record>(parameters, key) : RefuseParameter(E_INVALIDARG, key);
+bool ReplacingRecord(P& parameters, std::string_view key) {
+  if (!Record<&P::record>(parameters, key)) Fail(RefuseParameter(E_INVALIDARG, key));
+  return true;
 }
 
 // An unknown unit would lose the stated areas.
-HRESULT AreaUnit(P& parameters, std::string_view key) {
-  const HRESULT read = Plain<&P::defaultAreaUnit>(parameters, key);
-  if (read != S_OK || parameters.defaultAreaUnit == parcels::kCommonAreaUnit) return read;
-  return FindAreaUnit(parameters.defaultAreaUnit) ? S_OK : RefuseParameter(E_INVALIDARG, key);
+bool AreaUnit(P& parameters, std::string_view key) {
+  if (!Plain<&P::defaultAreaUnit>(parameters, key)) return false;
+  if (parameters.defaultAreaUnit != parcels::kCommonAreaUnit && !FindAreaUnit(parameters.defaultAreaUnit))
+    Fail(RefuseParameter(E_INVALIDARG, key));
+  return true;
 }
 
 // A text of the table in any case; all others mean `otherwise`.
 template <auto member, const auto& table, auto otherwise>
-HRESULT Choice(P& parameters, std::string_view key) {
+bool Choice(P& parameters, std::string_view key) {
   String text;
-  const HRESULT read = Take(parameters.input, key, &text);
-  if (read != S_OK) return read;
+  if (!Take(parameters.input, key, &text)) return false;
   const std::optional<int32_t> code = CodeOfNoCase(table, text);
   parameters.*member = code ? static_cast<decltype(otherwise)>(*code) : otherwise;
-  return S_OK;
+  return true;
 }
 
-HRESULT ReadDivideOption(P& parameters, std::string_view key) {
-  if (!IsGiven(parameters.input, key)) return S_FALSE;
-  return Choice<&P::divideOption, divideOptions, parcels::DivideMethod::EqualWidth>(parameters, key);
+bool ReadDivideOption(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) &&
+         Choice<&P::divideOption, divideOptions, parcels::DivideMethod::EqualWidth>(parameters, key);
 }
 
-HRESULT ReadDivideParcelGuid(P& parameters, std::string_view key) {
-  return IsGiven(parameters.input, key) ? Take(parameters.input, key, &parameters.divideParcel.id) : S_FALSE;
+bool ReadDivideParcelGuid(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) && Take(parameters.input, key, &parameters.divideParcel.id);
 }
 
-HRESULT ReadSessionId(P& parameters, std::string_view key) {
+bool ReadSessionId(P& parameters, std::string_view key) {
   Guid session;
-  const HRESULT read = IsGiven(parameters.input, key) ? Take(parameters.input, key, &session) : S_FALSE;
-  if (read == S_OK) parameters.sessionId = GuidText(session);
-  return read;
+  const bool isRead = IsGiven(parameters.input, key) && Take(parameters.input, key, &session);
+  if (isRead) parameters.sessionId = GuidText(session);
+  return isRead;
 }
 
-HRESULT ReadDivideParcelType(P& parameters, std::string_view key) {
-  return IsGiven(parameters.input, key) ? Take(parameters.input, key, &parameters.divideParcel.layer) : S_FALSE;
+bool ReadDivideParcelType(P& parameters, std::string_view key) {
+  return IsGiven(parameters.input, key) && Take(parameters.input, key, &parameters.divideParcel.layer);
 }
 
 template <auto member>
-HRESULT ParcelList(P& parameters, std::string_view key) {
+bool ParcelList(P& parameters, std::string_view key) {
   ComPtr<IJSONArray> array;
-  if (Take(parameters.input, key, &array) != S_OK) return S_FALSE;
-  Parcels parcels(array->Count());
+  if (!Take(parameters.input, key, &array)) return false;
+  Parcels parcels;
   for (int32_t i = 0; i < array->Count(); ++i) {
     ComPtr<IJSONObject> element;
-    if (array->Get(i, element.Out()) != S_OK) return E_PARAMETER_MISSING;
-    RETURN_IF_FAILED(ReadParcel(element, &parcels[i]));
+    if (!array->Get(i, &element)) Fail(E_PARAMETER_MISSING);
+    parcels.push_back(ReadParcel(element));
   }
   parameters.*member = std::move(parcels);
-  return S_OK;
+  return true;
 }
 
-HRESULT ReadTransferParcel(P& parameters, std::string_view key) {
+bool ReadTransferParcel(P& parameters, std::string_view key) {
   ComPtr<IJSONObject> object;
-  if (Take(parameters.input, key, &object) != S_OK) return S_FALSE;
-  return ReadParcel(object, &parameters.transferParcelFeature.emplace());
+  if (!Take(parameters.input, key, &object)) return false;
+  parameters.transferParcelFeature = ReadParcel(object);
+  return true;
 }
 
-HRESULT ReadFieldMap(P& parameters, std::string_view key) {
+bool ReadFieldMap(P& parameters, std::string_view key) {
   ComPtr<IJSONArray> array;
-  if (Take(parameters.input, key, &array) != S_OK) return S_FALSE;
+  if (!Take(parameters.input, key, &array)) return false;
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (ComPtr<IJSONObject> element; array->Get(i, element.Out()) == S_OK)
-      RETURN_IF_FAILED(ReadFieldMapEntry(element, &parameters.parcelFieldMap.emplace_back()));
+    if (ComPtr<IJSONObject> element; array->Get(i, &element))
+      parameters.parcelFieldMap.push_back(ReadFieldMapEntry(element));
   }
-  return S_OK;
+  return true;
 }
 
 // What is no GUID becomes the null one, which the fabric refuses.
-HRESULT ReadPoints(P& parameters, std::string_view key) {
+bool ReadPoints(P& parameters, std::string_view key) {
   ComPtr<IJSONArray> array;
-  if (Take(parameters.input, key, &array) != S_OK) return S_FALSE;
+  if (!Take(parameters.input, key, &array)) return false;
   for (int32_t i = 0; i < array->Count(); ++i) {
     String text;
-    RETURN_IF_FAILED(array->Get(i, &text));
+    array->Get(i, &text);
     parameters.points.push_back(GuidOf(text).value_or(kNullGuid));
   }
-  return S_OK;
+  return true;
 }
 
-HRESULT ReadOverrides(P& parameters, std::string_view key) {
+bool ReadOverrides(P& parameters, std::string_view key) {
   ComPtr<IJSONObject> object;
-  if (Take(parameters.input, key, &object) != S_OK) return S_FALSE;
-  RETURN_IF_FAILED(CreatePropertySet(parameters.attributeOverrides.Out()));
-  return FromJSON(object, nullptr, parameters.attributeOverrides);
+  if (!Take(parameters.input, key, &object)) return false;
+  ThrowIfFailed(CreatePropertySet(parameters.attributeOverrides.Out()));
+  FromJSON(object, parameters.attributeOverrides);
+  return true;
 }
 
-HRESULT ReadExtent(P& parameters, std::string_view key) {
-  if (ComPtr<IJSONObject> object; Take(parameters.input, key, &object) == S_OK)
-    return Readable(GuardedOut(&parameters.extent.emplace(), [&] { return ReadEnvelope(object); })) ? S_OK : S_FALSE;
+bool ReadExtent(P& parameters, std::string_view key) {
+  if (ComPtr<IJSONObject> object; Take(parameters.input, key, &object))
+    return Readable(GuardedOut(&parameters.extent.emplace(), [&] { return ReadEnvelope(object); }));
   Shape box;
-  const HRESULT read = Take(parameters.input, key, &box);
-  if (read == S_OK) parameters.extent = box.Bounds();
-  return read;
+  if (!Take(parameters.input, key, &box)) return false;
+  parameters.extent = box.Bounds();
+  return true;
 }
 
 constexpr Key kCommon[] = {
@@ -245,13 +250,15 @@ constinit const Keys kBuildKeys = kKeysOf<kBuild>, kMergeKeys = kKeysOf<kMerge>,
                      kReconstructKeys = kKeysOf<kReconstruct>, kTransferKeys = kKeysOf<kTransfer>,
                      kFeaturesKeys = kKeysOf<kFeatures>, kMergePointsKeys = TableOf<kAll<kMergePoints>>;
 
-HRESULT ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters) {
-  const HRESULT read = keys.Read(input, parameters);
-  if (read != E_PARAMETER_MISSING && read != E_PARAMETER_VALUE) return read;
-  const std::string_view key = parameters->badKey;
-  if (read == E_PARAMETER_VALUE && std::ranges::find(keys.names, key, &ParameterName::name)->need != Required)
-    return RefuseParameter(read, key);
-  return Refuse(E_PARAMETER_MISSING, Format("The parameter '%s' is missing or cannot be read.", key));
+void ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters) {
+  try {
+    keys.Read(input, parameters);
+  } catch (const HResultError& error) {
+    const std::string_view key = parameters->badKey;
+    const bool isRequired = std::ranges::find(keys.names, key, &ParameterName::name)->need == Required;
+    if (error.code != E_PARAMETER_MISSING && (error.code != E_PARAMETER_VALUE || !isRequired)) throw;
+    Fail(E_PARAMETER_MISSING, Format("The parameter '%s' is missing or cannot be read.", key));
+  }
 }
 
 }  // namespace orvane::parcelfabric

@@ -59,6 +59,6 @@ extern const Keys kBuildKeys, kMergeKeys, kClipKeys, kDivideKeys, kCopyLinesKeys
     kTransferKeys, kFeaturesKeys, kMergePointsKeys;
 
 // Fails with words that name the key. A required one that cannot be read counts as missing.
-HRESULT ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters);
+void ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters);
 
 }  // namespace orvane::parcelfabric

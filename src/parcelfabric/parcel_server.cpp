@@ -16,10 +16,8 @@ HRESULT Traced(std::string_view method, Work&& work) noexcept {
 
 // The input as the log may have it: without tokens. What is no JSON cannot be searched for them.
 String RedactedInput(std::string_view text) {
-  ComPtr<IJSONObject> input;
-  if (Succeeded(ParseJSON(text, input.Out()))) return RedactedText(input);
-  ClearErrorInfo();
-  return "";
+  const ComPtr<IJSONObject> input = TryParseJSON(text);
+  return input ? RedactedText(input) : "";
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ void AddMessages(const JobInfo& job, IJSONObject* error, IJSONObject* status) {
   add(Member<String>(error, c_message).value_or(job.error));
   const auto details = Member<ComPtr<IJSONArray>>(error, c_details).value_or(MakeJSONArray());
   String detail;
-  for (int32_t i = 0; details->Get(i, &detail) == S_OK; ++i) add(detail);
+  for (int32_t i = 0; details->Get(i, &detail); ++i) add(detail);
   status->Put("messages", list);
 }
 
@@ -32,8 +32,7 @@ ComPtr<IJSONObject> GetJobStatus(const JobInfo& job) {
   const JobOutcome outcome = OutcomeOf(job, job.updated);
   const ComPtr<IJSONObject> status = outcome.result ? outcome.result : MakeJSONObject();
   const std::optional<int64_t> moment = Member<int64_t>(status, c_moment);
-  for (const char* key : {c_moment, c_exceededTransferLimit, c_serviceEdits, c_success})
-    ThrowIfFailed(status->Remove(key));
+  for (const char* key : {c_moment, c_exceededTransferLimit, c_serviceEdits, c_success}) status->Remove(key);
 
   const bool hasSucceeded = job.status == JobStatus::Succeeded;
   status->Put(c_status, TextOf(jobStatuses, static_cast<int32_t>(job.status)));

@@ -28,14 +28,14 @@ const ParcelOperation& OperationOf(const Call& call) {
 
 String HandlerName(const Call& call) { return Format("ParcelFabricServer::HandleREST_%s", OperationOf(call).handler); }
 
-HRESULT AnswerFailure(HRESULT failure, RestResponse& response) {
+[[noreturn]] void AnswerFailure(HRESULT failure, RestResponse& response) {
   if (std::ranges::count(kRequestFaults, failure) > 0) {
     const std::optional<ErrorInfo> info = TakeErrorInfo();
     Ignore(RefuseRequest(failure, info ? ErrorInfoText(*info) : ErrorText(failure)));
   }
   const HRESULT answered = AnswerObject(failure, {}, nullptr, response);
   response.Properties()->Put(kRestContentType, kDocumentType);
-  return answered;
+  Fail(answered);
 }
 
 void RequireTopologyEnabled(IParcelFabric* fabric) {
@@ -50,12 +50,11 @@ class Runner {
   explicit Runner(Call& call) : m_call(call), m_operation(OperationOf(call)), m_trace(HandlerName(call)) {}
 
   void Run() {
-    ComPtr<IJSONObject> input;
-    ThrowIfFailed(ReportHResult(m_trace.Method(), ParseJSON(m_call.request.input, input.Out()), "Invalid input JSON"));
+    const ComPtr<IJSONObject> input =
+        m_trace.Step("Invalid input JSON", [&] { return ParseJSON(m_call.request.input); });
     RequireFormat(m_call);
-    if (const HRESULT result = Guarded([&] { Perform(input); }); Failed(result)) {
-      return ThrowIfFailed(AnswerFailure(result, m_call.response));
-    }
+    const HRESULT result = Guarded([&] { Perform(input); });
+    if (Failed(result)) AnswerFailure(result, m_call.response);
     m_request.answer->Put(c_success, true);
     AnswerDocument(m_call.response, m_request.answer);
   }
@@ -68,8 +67,7 @@ class Runner {
 
   void Perform(IJSONObject* input) {
     Parameters& parameters = m_request.parameters;
-    Step("Deserialization params from JSON",
-         [&] { ThrowIfFailed(ReadParameters(m_operation.keys, input, &parameters)); });
+    Step("Deserialization params from JSON", [&] { ReadParameters(m_operation.keys, input, &parameters); });
     Step("ValidateAndUpdateParams", [&] { m_operation.validate(m_request); });
     IMapServer* const map = m_call.server.Map();
     if (parameters.extent) CompleteReference(map, &parameters.extent->reference);
@@ -157,7 +155,7 @@ void RunOperation(Call& call) { Runner(call).Run(); }
 void CheckCapabilities(Call& call) {
   const HRESULT judged = CheckCallRule(call.route.rule, call.server.Capabilities());
   if (Succeeded(judged)) return;
-  Fail(AnswerFailure(ReportHResult(HandlerName(call), judged, "CheckCapabilities failure"), call.response));
+  AnswerFailure(ReportHResult(HandlerName(call), judged, "CheckCapabilities failure"), call.response);
 }
 
 }  // namespace orvane::parcelfabric

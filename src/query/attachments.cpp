@@ -104,7 +104,7 @@ void HandleREST_QueryAttachments(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kHandler);
   GraphicOrvane& service = call.server;
   Parameters parameters;
-  ThrowIfFailed(kAttachmentParameters.Read(ParseQueryInput(call, reporter), &parameters));
+  kAttachmentParameters.Read(ParseQueryInput(call, reporter), &parameters);
   const GraphicFeatureLayer& layer = GetDataTable(call);
   if (!layer.attachments.hasAttachments) Fail(reporter.RefuseWithStatus(400, "This layer is NOT attachments enabled"));
   AttachmentQuery wanted = ReadAttachmentQuery(reporter, layer, parameters);

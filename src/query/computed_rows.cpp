@@ -28,8 +28,7 @@ void MoveAnswerToFile(const GraphicOrvane& service, RestResponse& response) {
   const auto answer = MakeJSONObject();
   answer->Put(c_status, c_completed);
   answer->Put("resultUrl", file.url);
-  String text;
-  ThrowIfFailed(answer->ToText(&text));
+  const String text = answer->ToText();
   response.body = Variant::FromBytes(std::move(text));
 }
 

@@ -35,7 +35,7 @@ std::optional<Estimates> Estimate(const GraphicFeatureLayer& layer, std::string_
 
 void AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* list) {
   const ComPtr<IJSONObject> entry = MakeJSONObject();
-  if (estimates.extent) ThrowIfFailed(AddJSONExtent(*estimates.extent, "extent", entry));
+  if (estimates.extent) AddJSONExtent(*estimates.extent, "extent", entry);
   entry->Put(c_layerId, layerId);
   entry->Put("count", estimates.count);
   list->Put(entry);
@@ -43,7 +43,7 @@ void AddEstimates(int32_t layerId, const Estimates& estimates, IJSONArray* list)
 
 std::vector<int32_t> ReadWantedIds(ServiceCall& call) {
   LayersParameters parameters;
-  ThrowIfFailed(kLayersParameters.Read(call.request.input, &parameters));
+  kLayersParameters.Read(call.request.input, &parameters);
   std::vector<int32_t> ids = std::move(parameters.layers).value_or(std::vector<int32_t>());
   std::ranges::sort(ids);
   if (!ids.empty() && ids.front() < 0) Fail(RefuseParameter(E_PARAMETER_VALUE, c_layers));
@@ -73,8 +73,7 @@ void HandleREST_GetEstimatesFromService(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kMethod);
   GraphicOrvane& service = call.server;
   const auto document = MakeJSONObject();
-  const auto list = MakeJSONArray();
-  document->Put("layerEstimates", list);
+  const ComPtr<IJSONArray> list = document->AddArray("layerEstimates");
   for (const int32_t id : ReadWantedIds(call)) {
     if (service.layers.GetControllerLayer(id)) {
       LogError(kMethod, Msg::EstimatesNotSupported);

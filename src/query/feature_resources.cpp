@@ -59,7 +59,7 @@ class FeatureResource {
  public:
   FeatureResource(ServiceCall& call, const ResourceFacts& facts)
       : m_call(call), m_service(call.server), m_facts(facts), m_reporter(call, facts.method) {
-    ThrowIfFailed(facts.parameters.Read(call.request.input, &m_parameters));
+    facts.parameters.Read(call.request.input, &m_parameters);
     m_layer = &GetDataTable(call);
   }
 
@@ -168,9 +168,7 @@ ComPtr<IJSONObject> FeatureResource::DescribeForList(const Attachment& info) con
   const ComPtr<IJSONObject> description = Describe(info);
   if (m_parameters.returnMetadata && ShowsExif()) {
     // Any client may have stored a text that is no array, which must not spoil the list.
-    ComPtr<IJSONArray> exif;
-    if (Succeeded(ParseJSON(info.exifInfo, exif.Out()))) description->Put("exifInfo", exif);
-    ClearErrorInfo();
+    if (const ComPtr<IJSONArray> exif = TryParseJSON<IJSONArray>(info.exifInfo)) description->Put("exifInfo", exif);
   }
   if (!info.globalId.empty()) description->Put(c_globalId, info.globalId);
   if (!info.parentGlobalId.empty()) description->Put(c_parentGlobalId, info.parentGlobalId);

@@ -15,10 +15,8 @@ bool Define(std::string_view layerId, String where, LayerDefinitions* definition
 }
 
 bool ReadObjectForm(IJSONObject* object, LayerDefinitions* definitions) {
-  String layerId;
-  Variant where;
-  for (int32_t index = 0; object->GetAt(index, &layerId, &where) == S_OK; ++index) {
-    if (!where.IsText() || !Define(layerId, String(where.Text()), definitions)) return false;
+  for (auto& [layerId, where] : object->Members()) {
+    if (where.Kind() != JSONKind::text || !Define(layerId, String(where.Value().Text()), definitions)) return false;
   }
   return true;
 }
@@ -28,7 +26,7 @@ bool ReadDefinition(IJSONObject* element, LayerDefinition* definition) {
   std::vector<String> names;
   definition->where = Member<String>(element, "where").value_or("");
   if (definition->where.empty() && IsGiven(element, "where")) return false;
-  if (Take(element, "outFields", &names) != S_OK && IsGiven(element, "outFields")) return false;
+  if (!Take(element, "outFields", &names) && IsGiven(element, "outFields")) return false;
   if (!names.empty()) definition->outFields = Join(names, ",");
   return true;
 }
@@ -37,11 +35,11 @@ bool ReadDefinition(IJSONObject* element, LayerDefinition* definition) {
 bool ReadArrayForm(IJSONArray* array, LayerDefinitions* definitions) {
   for (int32_t index = 0; index < array->Count(); ++index) {
     ComPtr<IJSONObject> element;
-    Ignore(array->Get(index, element.Out()));
+    array->Get(index, &element);
     if (!element || !IsGiven(element, c_layerId)) continue;
     int32_t layerId = 0;
     LayerDefinition definition;
-    if (Take(element, c_layerId, &layerId) != S_OK || !ReadDefinition(element, &definition)) return false;
+    if (!Take(element, c_layerId, &layerId) || !ReadDefinition(element, &definition)) return false;
     definitions->emplace(layerId, std::move(definition));
   }
   return true;
@@ -57,8 +55,8 @@ bool ReadTextForm(std::string_view text, LayerDefinitions* definitions) {
 
 }  // namespace
 
-HRESULT Take(IJSONObject* input, std::string_view key, LayerDefinitions* definitions) {
-  if (!IsGiven(input, key)) return S_FALSE;
+bool Take(IJSONObject* input, std::string_view key, LayerDefinitions* definitions) {
+  if (!IsGiven(input, key)) return false;
   LayerDefinitions read;
   bool isReadable = false;
   if (const auto object = Member<ComPtr<IJSONObject>>(input, key)) {
@@ -69,7 +67,7 @@ HRESULT Take(IJSONObject* input, std::string_view key, LayerDefinitions* definit
     isReadable = ReadTextForm(Member<String>(input, key).value_or(""), &read);
   }
   if (isReadable) *definitions = std::move(read);
-  return isReadable ? S_OK : S_FALSE;
+  return isReadable;
 }
 
 }  // namespace orvane

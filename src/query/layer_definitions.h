@@ -17,6 +17,6 @@ struct LayerDefinition {
 using LayerDefinitions = std::map<int32_t, LayerDefinition>;
 
 // {"0": "a=1"}, [{"layerId", "where", "outFields"}] or "0:a=1;2:b=2". S_FALSE for anything else, and when absent.
-HRESULT Take(IJSONObject* input, std::string_view key, LayerDefinitions* definitions);
+bool Take(IJSONObject* input, std::string_view key, LayerDefinitions* definitions);
 
 }  // namespace orvane

@@ -9,11 +9,11 @@
 namespace orvane {
 namespace {
 
-HRESULT ReadLayers(LayersParameters& parameters, std::string_view key) {
-  const HRESULT read = Take(parameters.input, key, &parameters.layers);
+bool ReadLayers(LayersParameters& parameters, std::string_view key) {
+  if (!Take(parameters.input, key, &parameters.layers)) return false;
   std::set<int32_t> seen;
-  if (read == S_OK) std::erase_if(*parameters.layers, [&](int32_t id) { return !seen.insert(id).second; });
-  return read;
+  std::erase_if(*parameters.layers, [&](int32_t id) { return !seen.insert(id).second; });
+  return true;
 }
 
 constexpr ParameterKey<LayersParameters> kKeys[] = {{c_layers, ReadLayers}};

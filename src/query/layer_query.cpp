@@ -223,17 +223,16 @@ QueryAnswer RunQuery(const QueryRequest& request) {
 }
 
 void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
-  ComPtr<IJSONObject> input;
+  const ComPtr<IJSONObject> input = TryParseJSON(call.request.input);
   QueryParameters parameters;
-  const bool isParsed = Readable(ParseJSON(call.request.input, input.Out()));
-  const HRESULT read = isParsed ? kQueryParameters.Read(input, &parameters) : S_FALSE;
+  const HRESULT read = input ? Guarded([&] { kQueryParameters.Read(input, &parameters); }) : S_FALSE;
   // Before the query's lines in the log, and without its tag and its cache.
   if (read == S_OK && AsksForComputedRows(parameters)) return AnswerComputedRows(call, parameters);
 
   const ServerAndRestLogReporter reporter(call, method);
   RefuseAmf(call, reporter);
   RequireFormat(call, {"json", "geojson", "pbf"});
-  if (!isParsed) ParseQueryInput(call, reporter);
+  if (!input) ParseQueryInput(call, reporter);
   ThrowIfFailed(read);
   const ResultFormat format = ResultFormatOf(call.request.format);
   RefuseNativeSql(parameters.sqlFormat, reporter);

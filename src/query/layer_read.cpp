@@ -47,8 +47,7 @@ bool IsBudgetSpent(int32_t budget, std::string_view method) {
 }
 
 ComPtr<IJSONObject> ParseQueryInput(const ServiceCall& call, const ServerAndRestLogReporter& reporter) {
-  ComPtr<IJSONObject> input;
-  if (Succeeded(ParseJSON(call.request.input, input.Out()))) return input;
+  if (ComPtr<IJSONObject> input = TryParseJSON(call.request.input)) return input;
   Fail(reporter.RefuseWithStatus(400, "Parser error: Some parameters could not be recognized."));
 }
 

@@ -46,7 +46,7 @@ void SettleViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters,
   // A layer with one point or none has no extent that could be divided; a tolerance alone still makes a grid.
   const bool isOfLayer = !Member<ComPtr<IJSONObject>>(parameters, c_extent);
   if (!isOfLayer || extent.Width() > 0 || extent.Height() > 0) {
-    ThrowIfFailed(AddJSONExtent(extent, c_extent, parameters));
+    AddJSONExtent(extent, c_extent, parameters);
   }
 }
 

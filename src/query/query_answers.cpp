@@ -29,7 +29,7 @@ void WriteCount(JSONWriter& writer, bool geoJson, int64_t count) {
 
 QueryAnswer Finished(JSONWriter& writer) {
   writer.EndObject();
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   return {writer.TakeText(), kDocumentType};
 }
 
@@ -37,11 +37,7 @@ QueryAnswer Finished(JSONWriter& writer) {
 
 QueryAnswer CreateCountResponse(GraphicOrvane& service, ResultFormat format, int64_t count) {
   ChargeRequest(service, kCostOfCount);
-  if (format == ResultFormat::Pbf) {
-    QueryAnswer answer{{}, kProtobufType};
-    ThrowIfFailed(PBFSerializerZRN().EncodeCount(static_cast<uint64_t>(count), &answer.bytes));
-    return answer;
-  }
+  if (format == ResultFormat::Pbf) return {PBFSerializerZRN().EncodeCount(static_cast<uint64_t>(count)), kProtobufType};
   const bool geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
   writer.StartObject();
@@ -55,13 +51,17 @@ QueryAnswer CreateExtentResponse(GraphicOrvane& service, ResultFormat format, co
                                  std::optional<int64_t> count) {
   const bool geoJson = format == ResultFormat::GeoJson;
   const auto members = MakeJSONObject();
-  ThrowIfFailed(geoJson ? AddGeoJSONExtent(extent, members) : AddJSONExtent(extent, "extent", members));
+  if (geoJson) {
+    AddGeoJSONExtent(extent, members);
+  } else {
+    AddJSONExtent(extent, "extent", members);
+  }
 
   JSONWriter writer;
   writer.StartObject();
   if (geoJson) StartCollection(writer);
   if (count) WriteCount(writer, geoJson, *count);
-  ThrowIfFailed(members->WriteContent(&writer));
+  members->WriteContent(&writer);
   if (geoJson) EndCollection(writer);
   ChargeRequest(service, kCostOfCount);
   return Finished(writer);
@@ -70,11 +70,8 @@ QueryAnswer CreateExtentResponse(GraphicOrvane& service, ResultFormat format, co
 QueryAnswer CreateIdsResponse(GraphicOrvane& service, ResultFormat format, const GraphicFeatureLayer& layer,
                               std::span<const int64_t> ids, bool exceeded) {
   ChargeRequest(service, kCostOfObject, std::ssize(ids));
-  if (format == ResultFormat::Pbf) {
-    QueryAnswer answer{{}, kProtobufType};
-    ThrowIfFailed(PBFSerializerZRN().EncodeObjectIds(layer.fields.oidPropName, exceeded, ids, &answer.bytes));
-    return answer;
-  }
+  if (format == ResultFormat::Pbf)
+    return {PBFSerializerZRN().EncodeObjectIds(layer.fields.oidPropName, exceeded, ids), kProtobufType};
   const bool geoJson = format == ResultFormat::GeoJson;
   JSONWriter writer;
   writer.StartObject();

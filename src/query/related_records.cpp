@@ -109,7 +109,7 @@ void HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
   RefuseAmf(call, reporter);
   RequireFormat(call);
   Parameters parameters;
-  ThrowIfFailed(kRelatedRecordsParameters.Read(call.request.input, &parameters));
+  kRelatedRecordsParameters.Read(call.request.input, &parameters);
   const GraphicFeatureLayer& source = GetDataTable(call);
   CheckRelationship(call, reporter, source, parameters);
 

@@ -26,7 +26,7 @@ struct Formats {
 void WriteJSON(GraphicOrvane& service, const Formats& formats, ServiceData& result) {
   JSONWriter writer;
   const int64_t count = formats.json(writer);
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   if (result.options.transportType == TransportType::Embedded) {
     result.embeddedData = writer.TakeText();
   } else {
@@ -42,7 +42,7 @@ String WrittenAMF(const Formats& formats) {
   const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   AMFWriter writer(stream);
   formats.amf(writer);
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   return String(stream->Bytes());
 }
 

@@ -17,7 +17,7 @@ using Layers = std::vector<const GraphicFeatureLayer*>;
 Layers FindWantedLayers(ServiceCall& call, const ServerAndRestLogReporter& reporter) {
   const GraphicOrvane& service = call.server;
   LayersParameters parameters;
-  ThrowIfFailed(kLayersParameters.Read(call.request.input, &parameters));
+  kLayersParameters.Read(call.request.input, &parameters);
   Layers layers;
   for (const int32_t id : parameters.layers ? *parameters.layers : GetDataObjectLayerIds(service)) {
     if (service.layers.GetControllerLayer(id)) {
@@ -72,8 +72,7 @@ void HandleREST_QueryDomainsOperation(ServiceCall& call) {
   }
 
   const auto document = MakeJSONObject();
-  const auto domains = MakeJSONArray();
-  document->Put("domains", domains);
+  const ComPtr<IJSONArray> domains = document->AddArray("domains");
   std::set<String> written;
   for (const GraphicFeatureLayer* layer : layers) {
     if (Failed(Guarded([&] { WriteDomains(*layer, written, domains); }))) {
@@ -103,13 +102,12 @@ void HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
 void HandleREST_QueryDataElements(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryDataElements");
   LayersParameters parameters;
-  ThrowIfFailed(kLayersParameters.Read(call.request.input, &parameters));
+  kLayersParameters.Read(call.request.input, &parameters);
 
   const GraphicOrvane& service = call.server;
   DescribeOptions options = NamesOfService(service);
   const auto document = MakeJSONObject();
-  const auto elements = MakeJSONArray();
-  document->Put("layerDataElements", elements);
+  const ComPtr<IJSONArray> elements = document->AddArray("layerDataElements");
   for (const int32_t id : parameters.layers ? *parameters.layers : GetAllLayerIds(service)) {
     if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
       AddDataElement(id, controller->dataset, {}, options, elements);

@@ -120,7 +120,7 @@ String WrittenFeatures(const GraphicOrvane& service, const GraphicFeatureLayer& 
   serializer.WriteUpdatedRows("updates", rows.updates, options);
   if (!rows.deletes.empty()) serializer.WriteEditedRows("deletes", rows.deletes, options);
   writer.EndObject();
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   return writer.TakeText();
 }
 
@@ -154,10 +154,7 @@ ComPtr<IJSONObject> GetEditedFeatures(GraphicOrvane& service, IDataset* dataset,
   exceeded = !reader.Read(*layer, edited);
   budget = reader.Budget();
   if (exceeded || reader.Rows().IsEmpty()) return nullptr;
-  ComPtr<IJSONObject> features;
-  ThrowIfFailed(
-      ParseJSON(WrittenFeatures(service, *layer, reader.Rows(), reference, multipatchOption), features.Out()));
-  return features;
+  return ParseJSON(WrittenFeatures(service, *layer, reader.Rows(), reference, multipatchOption));
 }
 
 }  // namespace orvane

@@ -31,8 +31,8 @@ using Parameters = ServiceQueryParameters;
 constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
 
 // Where a request has both keys, the first counts.
-HRESULT ReadOtherDefinitions(Parameters& parameters, std::string_view key) {
-  return parameters.definitions.empty() ? Plain<&Parameters::definitions>(parameters, key) : S_OK;
+bool ReadOtherDefinitions(Parameters& parameters, std::string_view key) {
+  return !parameters.definitions.empty() || Plain<&Parameters::definitions>(parameters, key);
 }
 
 constexpr ParameterKey<Parameters> kOwnKeys[] = {
@@ -197,7 +197,7 @@ void HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   RefuseAmf(call, reporter);
   RequireFormat(call);
   Parameters parameters;
-  ThrowIfFailed(kServiceQueryParameters.Read(call.request.input, &parameters));
+  kServiceQueryParameters.Read(call.request.input, &parameters);
   RefuseNativeSql(parameters.sqlFormat, reporter);
   const QueryFilter place = SetupPlaceFilter(parameters, call.server.info.spatialReference);
 

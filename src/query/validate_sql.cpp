@@ -38,7 +38,7 @@ void HandleREST_ValidateSQLOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_ValidateSQLOperation");
   RequireFormat(call);
   SqlParameters parameters;
-  ThrowIfFailed(kSqlParameters.Read(call.request.input, &parameters));
+  kSqlParameters.Read(call.request.input, &parameters);
   const Fields& published = GetDataTable(call).fields.published;
 
   const auto document = MakeJSONObject();

@@ -15,16 +15,12 @@ void RequireFormat(RestCall& call, std::initializer_list<std::string_view> forma
                    {.details = {Format("The parameter f must be one of: %s.", offered)}}));
 }
 
-void AnswerDocument(RestResponse& response, IJSONObject* document) {
-  String text;
-  ThrowIfFailed(document->ToText(&text));
-  AnswerDocument(response, std::move(text));
-}
+void AnswerDocument(RestResponse& response, IJSONObject* document) { AnswerDocument(response, document->ToText()); }
 
 void AnswerDocument(RestResponse& response, String json) { AnswerBytes(response, std::move(json), kDocumentType); }
 
 void AnswerDocument(RestResponse& response, JSONWriter& writer) {
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   AnswerDocument(response, writer.TakeText());
 }
 

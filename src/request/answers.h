@@ -16,12 +16,12 @@ namespace orvane {
 // What this service calls its JSON answers.
 inline constexpr char kDocumentType[] = "text/plain";
 
-// Unless the request's format is one of these, in any case, "invalid arguments" is answered.
+// Refuses a request for any other format. The case does not matter.
 void RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats = {"json"});
 
 void AnswerDocument(RestResponse& response, IJSONObject* document);
 void AnswerDocument(RestResponse& response, String json);
-// Finishes the writer and takes its text. When the writer has failed, nothing is answered.
+// Finishes the writer and takes its text.
 void AnswerDocument(RestResponse& response, JSONWriter& writer);
 
 // The tag of the answer that the client has already; empty without one.

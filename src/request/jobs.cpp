@@ -17,8 +17,7 @@ JobState StateOf(JobStatus status) {
 
 // Null for a text that is no object, or an empty one.
 ComPtr<IJSONObject> ObjectIn(std::string_view text) {
-  ComPtr<IJSONObject> object;
-  if (Failed(ParseJSON(text, object.Out()))) ClearErrorInfo();
+  ComPtr<IJSONObject> object = TryParseJSON(text);
   return object && object->Count() > 0 ? object : nullptr;
 }
 

@@ -18,9 +18,9 @@ ObjectIdList ParseObjectIdList(IJSONArray* array, std::string_view text) {
     return list;
   }
   for (int32_t index = 0, count = array->Count(); index < count; ++index) {
-    if (int64_t id = 0; array->Get(index, &id) == S_OK) {
+    if (int64_t id = 0; array->Get(index, &id)) {
       list.ids.push_back(id);
-    } else if (String item; array->Get(index, &item) == S_OK) {
+    } else if (String item; array->Get(index, &item)) {
       list.rejected.push_back(std::move(item));
     }
   }

@@ -69,8 +69,7 @@ ComPtr<IStream> OpenUpload(std::string_view id, uint64_t* size) {
 }
 
 ComPtr<IJSONObject> OpenUploadedJson(std::string_view id) {
-  ComPtr<IJSONObject> json;
-  ThrowIfFailed(ReadJSON(OpenUpload(id), json.Out()));
+  const ComPtr<IJSONObject> json = ReadJSON(OpenUpload(id));
   return json;
 }
 

@@ -27,10 +27,9 @@ using AddOwnMembers = void (*)(const JobInfo& job, const JobOutcome& outcome, IJ
 
 void AddWholeResult(const JobInfo&, const JobOutcome& outcome, IJSONObject* document) {
   IJSONObject* const result = outcome.result;
-  String key;
-  Variant value;
-  for (int32_t i = 0; result && result->GetAt(i, &key, &value) == S_OK; ++i) {
-    if (key != c_status && key != kResultUrl) document->Put(key, value);
+  if (!result) return;
+  for (auto& [key, node] : result->Members()) {
+    if (key != c_status && key != kResultUrl) document->Put(key, node.Value());
   }
   if (const auto url = Member<String>(result, kResultUrl)) document->Put(kResultUrl, *url);
 }
@@ -56,10 +55,8 @@ void AddCalculated(const JobInfo&, const JobOutcome& outcome, IJSONObject* docum
 // Until it is completed, it names the replica in place of a result.
 void AddReplica(const JobInfo& job, const JobOutcome& outcome, IJSONObject* document) {
   if (outcome.result) return AddWholeResult(job, outcome, document);
-  ComPtr<IJSONObject> input;
-  if (Failed(ParseJSON(job.request.input, input.Out()))) ClearErrorInfo();
   document->Put(kResultUrl, "");
-  document->Put("replicaName", Member<String>(input, "replicaName").value_or(""));
+  document->Put("replicaName", Member<String>(TryParseJSON(job.request.input), "replicaName").value_or(""));
 }
 
 // What clients know the runners of jobs as.
@@ -95,9 +92,7 @@ ComPtr<IJSONObject> ErrorOf(const JobInfo& job, std::string_view tools) {
   error->Put(c_code, kTimedOut);
   error->Put(c_description, Format("%s service error.", tools));
   // The worker's own words, which may be that the edits of an interrupted job were saved.
-  if (ComPtr<IJSONArray> details; !job.error.empty() && Succeeded(error->AddArray(c_details, details.Out()))) {
-    details->Put(job.error);
-  }
+  if (!job.error.empty()) error->AddArray(c_details)->Put(job.error);
   return error;
 }
 
@@ -120,11 +115,8 @@ String ServicePropertiesText(const ServiceCall& call, std::string_view method) {
 
 void TraceSubmission(const ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvaneUtil::GetServiceAndRequestContextProperties";
-  ComPtr<IJSONObject> input;
-  const auto context = MakeJSONObject();
-  ThrowIfFailed(ToJSON(GetServerEnvironment(), nullptr, context));
-  ThrowIfFailed(ParseJSON(call.request.input, input.Out()));
-  const String properties = ServicePropertiesText(call, kMethod), caller = RedactedText(context);
+  const ComPtr<IJSONObject> input = ParseJSON(call.request.input);
+  const String properties = ServicePropertiesText(call, kMethod), caller = RedactedText(ToJSON(GetServerEnvironment()));
   LogTrace(kMethod, "Request Context: %s", caller);
   LogTrace(kMethod, "FeatureServiceProperties: %s", properties);
   LogTrace("GraphicOrvane::ProcessAsyncOperation",

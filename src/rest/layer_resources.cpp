@@ -74,7 +74,7 @@ void KeepIdsAndNames(IJSONObject* document) {
   const auto full = Member<ComPtr<IJSONArray>>(document, kRelationships).value_or(nullptr);
   const auto summaries = MakeJSONArray();
   ComPtr<IJSONObject> relationship;
-  for (int32_t i = 0; full && full->Get(i, relationship.Out()) == S_OK; ++i) {
+  for (int32_t i = 0; full && full->Get(i, &relationship); ++i) {
     const auto summary = MakeJSONObject();
     summary->Put(c_id, Member<int32_t>(relationship, c_id).value_or(-1));
     summary->Put(c_name, Member<String>(relationship, c_name).value_or(""));
@@ -92,7 +92,7 @@ void HandleREST_LayersResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_LayersResource");
   SetOperationCategory(call, c_layers);
   Parameters parameters;
-  ThrowIfFailed(kLayersResourceParameters.Read(call.request.input, &parameters));
+  kLayersResourceParameters.Read(call.request.input, &parameters);
   AnswerDocument(call.response, DescribeLayers(call.server, call.request.capabilities, parameters));
   if (call.request.input.data()) ApplyETag({}, call.response);
 }
@@ -145,9 +145,7 @@ std::optional<String> QueryResourceJSON(GraphicOrvane& service, std::string_view
   } else {
     return std::nullopt;
   }
-  String json;
-  ThrowIfFailed(document->ToText(&json));
-  return json;
+  return document->ToText();
 }
 
 }  // namespace orvane

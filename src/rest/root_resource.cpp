@@ -39,7 +39,7 @@ struct RootRequest {
 
 RootRequest ReadRequest(ServiceCall& call) {
   RootParameters parameters;
-  ThrowIfFailed(kRootParameters.Read(call.request.input, &parameters));
+  kRootParameters.Read(call.request.input, &parameters);
   const bool advanced = parameters.includeAdvancedSymbols;
   return {.capabilities = ResourceCapabilities(call.server, call.request.capabilities),
           .cimVersion = advanced ? VersionToJSON(VersionFromJSON(parameters.cimVersion)) : "",
@@ -93,14 +93,14 @@ void AddGeoExtent(IEnvelope* extent, std::string_view key, IJSONObject* resource
   if (!extent) return;
   Envelope box = extent->Box();
   box.Project(FindReference(kWgs84));
-  ThrowIfFailed(AddJSONExtent(box, key, resourceInfo));
+  AddJSONExtent(box, key, resourceInfo);
 }
 
 // The map service has one form of symbols, which is also the advanced one.
 ComPtr<IJSONArray> AdvancedDrawingInfos(const GraphicOrvane& service, IJSONArray* mapLayers) {
   ComPtr<IJSONArray> infos = MakeJSONArray();
   ComPtr<IJSONObject> layer;
-  for (int32_t i = 0; mapLayers->Get(i, layer.Out()) == S_OK; ++i) {
+  for (int32_t i = 0; mapLayers->Get(i, &layer); ++i) {
     const int32_t id = Member<int32_t>(layer, c_id).value_or(-1);
     const auto drawing = Member<ComPtr<IJSONObject>>(layer, "drawingInfo");
     if (!drawing || !service.layers.GetLayer(id)) continue;
@@ -116,7 +116,7 @@ ComPtr<IJSONArray> AdvancedDrawingInfos(const GraphicOrvane& service, IJSONArray
 ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
   const auto resources = MakeJSONArray();
   ComPtr<IJSONObject> item;
-  for (int32_t i = 0; items && items->Get(i, item.Out()) == S_OK; ++i) {
+  for (int32_t i = 0; items && items->Get(i, &item); ++i) {
     const auto resource = MakeJSONObject();
     resource->Put(c_name, Member<String>(item, c_id).value_or(""));
     resource->Put("contents", item);
@@ -125,7 +125,7 @@ ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
   }
   ComPtr<IJSONObject> collection = MakeJSONObject();
   collection->Put(c_name, name);
-  ThrowIfFailed(collection->AddRaw("contents", "null"));
+  collection->AddRaw("contents", "null");
   collection->Put("resources", resources);
   return collection;
 }

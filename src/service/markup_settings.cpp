@@ -14,9 +14,7 @@ ComPtr<IJSONObject> ReadTrustedFields(IPropertySet* properties) {
   const std::optional<String> text = SettingText(properties, "xssTrustedFields");
   if (!text) return nullptr;
   LogDetail(kMethod, "xssTrustedFields = %s", *text);
-  ComPtr<IJSONObject> trusted;
-  if (Succeeded(ParseJSON(*text, trusted.Out()))) return trusted;
-  ClearErrorInfo();
+  if (ComPtr<IJSONObject> trusted = TryParseJSON(*text)) return trusted;
   LogWarning(kMethod, "xssTrustedFields is not a JSON object: no field is trusted.");
   return nullptr;
 }

@@ -11,12 +11,11 @@
 namespace orvane {
 
 std::map<int32_t, int32_t> ParseLayerCache(std::string_view text) {
-  ComPtr<IJSONArray> list;
-  ThrowIfFailed(ParseJSON(text, list.Out()));
+  const ComPtr<IJSONArray> list = ParseJSON<IJSONArray>(text);
   std::map<int32_t, int32_t> expirations;
   for (int32_t index = 0; index < list->Count(); ++index) {
     ComPtr<IJSONObject> element;
-    ThrowIfFailed(list->Get(index, element.Out()));
+    list->Get(index, &element);
     const int32_t id = Member<int32_t>(element, c_id).value_or(-1);
     const int32_t seconds = Member<int32_t>(element, "expiration").value_or(-1);
     if (id >= 0) expirations.emplace(id, seconds < 0 ? 1 : seconds);

@@ -28,7 +28,7 @@ void AnswerJobDocument(SiblingCall& call, std::string_view tools) {
 
   JSONWriter writer;
   writer.StartObject();
-  if (outcome.result) ThrowIfFailed(outcome.result->WriteContent(&writer));
+  if (outcome.result) outcome.result->WriteContent(&writer);
   writer.Write(c_status, StateText(outcome.state));
   writer.Write(c_submissionTime, job.submitted);
   writer.Write(c_lastUpdatedTime, outcome.lastUpdated);

@@ -9,14 +9,15 @@ namespace orvane {
 
 // A word of a code table, in any case; another text is E_PARAMETER_VALUE.
 template <auto member, const auto& table, class Parameters>
-HRESULT Word(Parameters& parameters, std::string_view key) {
+bool Word(Parameters& parameters, std::string_view key) {
   return Code<member, table, Case::Ignored, E_PARAMETER_VALUE>(parameters, key);
 }
 
-// By a function that throws.
+// By a function that refuses by itself what it cannot read.
 template <auto read, class Parameters>
-HRESULT Throwing(Parameters& parameters, std::string_view key) {
-  return Guarded([&] { read(parameters, key); });
+bool Throwing(Parameters& parameters, std::string_view key) {
+  read(parameters, key);
+  return true;
 }
 
 // A member of an element of a list, which must be there (E_PARAMETER_MISSING) and of that type (E_PARAMETER_VALUE).
@@ -34,13 +35,7 @@ std::vector<T> TakeList(IJSONObject* element, std::string_view key) {
   const auto list = TakeMember<ComPtr<IJSONArray>>(element, key);
   std::vector<T> items(list->Count());
   for (int32_t i = 0; i < list->Count(); ++i) {
-    HRESULT read = S_OK;
-    if constexpr (requires { items[i].Out(); }) {
-      read = list->Get(i, items[i].Out());
-    } else {
-      read = list->Get(i, &items[i]);
-    }
-    if (read != S_OK) Fail(E_PARAMETER_VALUE);
+    if (!list->Get(i, &items[i])) Fail(E_PARAMETER_VALUE);
   }
   return items;
 }

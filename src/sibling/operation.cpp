@@ -40,7 +40,7 @@ HRESULT SiblingOperation::ReportKey(HRESULT failure, std::string_view key) const
 ComPtr<IJSONObject> SiblingOperation::ParseInput(const char* failure) const {
   RequireFormat(call);
   ComPtr<IJSONObject> input;
-  Check(ParseJSON(call.request.input, input.Out()), failure);
+  Check(Guarded([&] { input = ParseJSON(call.request.input); }), failure);
   return input;
 }
 

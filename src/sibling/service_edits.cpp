@@ -37,7 +37,7 @@ ComPtr<IJSONArray> ListEdits(IOrvaneReturnServiceEdits* service, IVersion* versi
     ThrowIfFailed(service->GetEditedFeatures(dataset, reference, &budget, &exceeded, features.Out()));
     if (exceeded) return nullptr;
     if (!features) continue;
-    ThrowIfFailed(list->AddObject(ofLayer.Out()));
+    ofLayer = list->AddObject();
     ofLayer->Put(c_id, id);
     ofLayer->Put(c_editedFeatures, features);
   }

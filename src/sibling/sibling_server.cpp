@@ -12,10 +12,10 @@ String RightsIn(SiblingServer& server) {
   String text;
   ComPtr<IJSONObject> schema, route;
   ThrowIfFailed(server.GetSchema(&text));
-  ThrowIfFailed(ParseJSON(text, schema.Out()));
+  schema = ParseJSON(text);
   const auto routes = Member<ComPtr<IJSONArray>>(schema, "routes").value();
   std::vector<String> words;
-  for (int32_t i = 0; routes->Get(i, route.Out()) == S_OK; ++i) words.push_back(Member<String>(route, "word").value());
+  for (int32_t i = 0; routes->Get(i, &route); ++i) words.push_back(Member<String>(route, "word").value());
   return Join(words, ",");
 }
 

@@ -36,9 +36,9 @@ template <class Parameters>
 Parameters ReadParameters(const ServiceCall& call, const ServerAndRestLogReporter& reporter,
                           const ParameterTable<Parameters>& keys) {
   Parameters parameters;
-  const HRESULT read = keys.Read(call.request.input, &parameters);
-  if (Failed(read) && !parameters.input) Fail(reporter.RefuseWithStatus(400, kUnreadable));
-  ThrowIfFailed(read);
+  const ComPtr<IJSONObject> input = TryParseJSON(call.request.input);
+  if (!input) Fail(reporter.RefuseWithStatus(400, kUnreadable));
+  keys.Read(input, &parameters);
   return parameters;
 }
 
@@ -83,8 +83,7 @@ void HandleREST_ReplicasResource(ServiceCall& call) {
   ComPtr<IJSONArray> list;
   AnswerFailure(reporter, WriteReplicas(service.data.workspace, FeatureServiceUrl(), parameters.returnVersion,
                                         parameters.returnLastSyncDate, parameters.replicaVersion, list.Out()));
-  String text;
-  ThrowIfFailed(list->ToText(&text));
+  const String text = list->ToText();
   AnswerDocument(call.response, std::move(text));
 }
 

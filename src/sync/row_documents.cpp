@@ -16,9 +16,8 @@ void WriteFeatures(const GraphicFeatureLayer& layer, ICursor& rows, QueryFilter 
   FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));
   ForEachRow(rows, [&](const Cell* row, int64_t id) {
     if (beforeRow) beforeRow(id);
-    ThrowIfFailed(features.Write(row));
+    features.Write(row);
   });
-  ThrowIfFailed(writer.Result());
 }
 
 void TraceSerializeRow() {
@@ -46,7 +45,7 @@ void ResultDocument::Open(ResultFiles& files, bool asFile, std::string_view pref
 }
 
 void ResultDocument::Finish() {
-  ThrowIfFailed(m_writer->Finish());
+  m_writer->Finish();
   if (m_stream) ThrowIfFailed(m_stream->Commit());
 }
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/markup.h"
 #include "com/stream.h"
 #include "geometry/encoding.h"
 #include "module/messages.h"
@@ -17,56 +18,59 @@ constexpr char kRequestUploadId[] = "requestUploadId", kEditsUploadFormat[] = "e
 constexpr char kRefReplicaId[] = "refReplicaId";
 constexpr char kRefReplicaServerGen[] = "refReplicaServerGen";
 
-HRESULT Fault(P& p, String text) {
+[[noreturn]] void Fault(P& p, String text) {
   p.errorText = std::move(text);
-  return RefuseRequest(E_FAIL, p.errorText);
+  Fail(RefuseRequest(E_FAIL, p.errorText));
 }
 
 template <auto member>
-HRESULT Generation(P& p, std::string_view key) {
+bool Generation(P& p, std::string_view key) {
   String fault = ReadGenerationNumber(p.input, key, &(p.*member));
-  return fault.empty() ? S_OK : Fault(p, std::move(fault));
+  if (!fault.empty()) Fault(p, std::move(fault));
+  return true;
 }
 
-HRESULT ReadReplicaName(P& p, std::string_view key) {
+bool ReadReplicaName(P& p, std::string_view key) {
   String name;
-  const HRESULT read = Take(p.input, key, &name);
+  const bool isRead = Take(p.input, key, &name);
   p.replicaNameGiven = !name.empty();
   if (p.replicaNameGiven) p.replicaName = std::move(name);
-  return read;
+  return isRead;
 }
 
-HRESULT ReadReplicaId(P& p, std::string_view key) {
-  if (const HRESULT read = Take(p.input, key, &p.replicaID); read != S_OK) return read;
-  return GuidOf(p.replicaID) ? S_OK : Fault(p, Message(Msg::InvalidGuid, p.replicaID));
+bool ReadReplicaId(P& p, std::string_view key) {
+  const bool isRead = Take(p.input, key, &p.replicaID);
+  if (isRead && !GuidOf(p.replicaID)) Fault(p, Message(Msg::InvalidGuid, p.replicaID));
+  return isRead;
 }
 
-HRESULT ReadSyncModel(P& p, std::string_view key) {
-  const HRESULT read = Code<&P::syncModel, syncModels, Case::Ignored>(p, key);
-  if (read == S_FALSE && IsGiven(p.input, key)) p.syncModel = SyncModel::PerLayer;
-  return read;
+bool ReadSyncModel(P& p, std::string_view key) {
+  const bool isRead = Code<&P::syncModel, syncModels, Case::Ignored>(p, key);
+  if (!isRead && IsGiven(p.input, key)) p.syncModel = SyncModel::PerLayer;
+  return isRead;
 }
 
-HRESULT ReadDataFormat(P& p, std::string_view key) {
-  RETURN_IF_FAILED((Code<&P::dataFormat, syncDataFormats, Case::Ignored>(p, key)));
+bool ReadDataFormat(P& p, std::string_view key) {
+  Code<&P::dataFormat, syncDataFormats, Case::Ignored>(p, key);
   const bool synchronises = p.dataFormat == SyncDataFormat::SqLite || p.dataFormat == SyncDataFormat::JSON;
-  if (synchronises || p.syncModel == SyncModel::None) return S_OK;
+  if (synchronises || p.syncModel == SyncModel::None) return true;
   const auto sent = [&](std::string_view name) { return Member<String>(p.input, name).value_or(""); };
-  return Fault(p, Format(" dataFormat: %s is not valid for syncModel: %s.", sent(key), sent(kSyncModel)));
+  Fault(p, Format(" dataFormat: %s is not valid for syncModel: %s.", sent(key), sent(kSyncModel)));
 }
 
-HRESULT ReadSyncDirection(P& p, std::string_view key) {
-  const HRESULT read = Code<&P::syncDirection, syncDirections, Case::Ignored>(p, key);
-  if (p.syncDirection != SyncDirection::Snapshot) return read;
-  return Fault(p, Format("Direction %s is not supported", *Member<String>(p.input, key)));
+bool ReadSyncDirection(P& p, std::string_view key) {
+  const bool isRead = Code<&P::syncDirection, syncDirections, Case::Ignored>(p, key);
+  if (p.syncDirection == SyncDirection::Snapshot)
+    Fault(p, Format("Direction %s is not supported", *Member<String>(p.input, key)));
+  return isRead;
 }
 
-HRESULT ReadEditsUploadId(P& p, std::string_view key) {
+bool ReadEditsUploadId(P& p, std::string_view key) {
   String format;
-  RETURN_IF_FAILED(Take(p.input, kEditsUploadFormat, &format));
-  const HRESULT read = Take(p.input, key, &p.editsUploadId);
+  Take(p.input, kEditsUploadFormat, &format);
+  const bool isRead = Take(p.input, key, &p.editsUploadId);
   p.editsUploadIsGeodatabase = !p.editsUploadId.empty() && EqualNoCase(format, c_SqLite);
-  return read;
+  return isRead;
 }
 
 void ReadReferenceGenerations(P& p, IJSONObject* options) {
@@ -75,92 +79,92 @@ void ReadReferenceGenerations(P& p, IJSONObject* options) {
   p.refLayerServerGens.emplace();
   for (int32_t i = 0; i < list->Count(); ++i) {
     ComPtr<IJSONObject> entry;
-    if (list->Get(i, entry.Out()) != S_OK || Member<int32_t>(entry, c_id).value_or(-1) < 0) continue;
+    if (!list->Get(i, &entry) || Member<int32_t>(entry, c_id).value_or(-1) < 0) continue;
     p.refLayerServerGens->push_back({*Member<int32_t>(entry, c_id), Member<int64_t>(entry, kServerGen).value_or(-1),
                                      Member<int64_t>(entry, kServerSibGen).value_or(-1)});
   }
 }
 
-HRESULT OptionsFault(P& p, std::string_view detail = {}) {
-  return Fault(p, Format("replicaOptions are unreadable.%s", detail));
+[[noreturn]] void OptionsFault(P& p, std::string_view detail = {}) {
+  Fault(p, Format("replicaOptions are unreadable.%s", detail));
 }
 
-HRESULT ReadRegisterExistingData(P& p, IJSONObject* options) {
-  const HRESULT read = Take(options, kRefReplicaId, &p.refReplicaId);
-  if (Failed(read)) return OptionsFault(p);
-  if (read == S_FALSE) return OptionsFault(p, "refReplicaId is missing in registerExistingData.");
-  if (p.refReplicaId.empty()) return OptionsFault(p, "refReplicaId is empty in registerExistingData.");
+bool ReadReferenceId(P& p, IJSONObject* options) {
+  const std::optional<String> id = Member<String>(options, kRefReplicaId);
+  if (id && !IsSafeText(*id)) OptionsFault(p);
+  p.refReplicaId = id.value_or("");
+  return id.has_value();
+}
+
+void ReadRegisterExistingData(P& p, IJSONObject* options) {
+  if (!ReadReferenceId(p, options)) OptionsFault(p, "refReplicaId is missing in registerExistingData.");
+  if (p.refReplicaId.empty()) OptionsFault(p, "refReplicaId is empty in registerExistingData.");
   p.registerExistingData = true;
   if (!IsGiven(options, kRefReplicaServerGen)) ReadReferenceGenerations(p, options);
   const String fault = ReadGenerationNumber(options, kRefReplicaServerGen, &p.refReplicaServerGen);
-  return fault.empty() ? S_OK : OptionsFault(p, fault);
+  if (!fault.empty()) OptionsFault(p, fault);
 }
 
-HRESULT ReadRegisterForServer(P& p, IJSONObject* options) {
+void ReadRegisterForServer(P& p, IJSONObject* options) {
   p.registerReplicaForServer = true;
-  if (Failed(Take(options, kRefReplicaId, &p.refReplicaId))) return OptionsFault(p);
+  ReadReferenceId(p, options);
   ReadGenerationNumber(options, kRefReplicaServerGen, &p.refReplicaServerGen);
   ReadGenerationNumber(options, "refReplicaServerSibGen", &p.refReplicaServerSibGen);
   ReadReferenceGenerations(p, options);
-  return S_OK;
 }
 
-HRESULT CheckRegistration(P& p) {
-  if (p.registerExistingData && p.registerReplicaForServer) {
-    return OptionsFault(p, "Both registerExistingData and registerReplicaForServer cannot be done together.");
-  }
-  if (p.registerExistingData && p.syncDataOptions > 0) {
-    return OptionsFault(p, "Cannot set syncDataOptions with registerExistingData.");
-  }
+void CheckRegistration(P& p) {
+  if (p.registerExistingData && p.registerReplicaForServer)
+    OptionsFault(p, "Both registerExistingData and registerReplicaForServer cannot be done together.");
+  if (p.registerExistingData && p.syncDataOptions > 0)
+    OptionsFault(p, "Cannot set syncDataOptions with registerExistingData.");
   constexpr uint64_t kOfControllers = SyncDataOptions::UtilityNetworkSubset | SyncDataOptions::UtilityNetwork |
                                       SyncDataOptions::UtilityNetworkSystemTables |
                                       SyncDataOptions::ParcelFabricAndTopology;
   const SyncDataOptions asked(static_cast<uint64_t>(p.syncDataOptions));
-  if (!p.registerReplicaForServer || (asked.Bits() & kOfControllers) == 0) return S_OK;
-  return OptionsFault(p, Format("Cannot use registerReplicaForServer with %s", asked.ToText()));
+  if (p.registerReplicaForServer && (asked.Bits() & kOfControllers) != 0)
+    OptionsFault(p, Format("Cannot use registerReplicaForServer with %s", asked.ToText()));
 }
 
 // A parameter of its own, or one of the options.
 constexpr char kExportFieldDomainDescription[] = "exportFieldDomainDescription";
 
-HRESULT ReadReplicaOptions(P& p, std::string_view key) {
+bool ReadReplicaOptions(P& p, std::string_view key) {
   const auto options = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
-  if (!options) return IsGiven(p.input, key) ? OptionsFault(p) : S_FALSE;
-  if (const auto existing = Member<ComPtr<IJSONObject>>(options, "registerExistingData")) {
-    RETURN_IF_FAILED(ReadRegisterExistingData(p, *existing));
-  }
-  if (const auto forServer = Member<ComPtr<IJSONObject>>(options, "registerReplicaForServer")) {
-    RETURN_IF_FAILED(ReadRegisterForServer(p, *forServer));
-  }
-  RETURN_IF_FAILED(Take(options, "syncDataOptions", &p.syncDataOptions));
+  if (!options && IsGiven(p.input, key)) OptionsFault(p);
+  if (!options) return false;
+  if (const auto existing = Member<ComPtr<IJSONObject>>(options, "registerExistingData"))
+    ReadRegisterExistingData(p, *existing);
+  if (const auto forServer = Member<ComPtr<IJSONObject>>(options, "registerReplicaForServer"))
+    ReadRegisterForServer(p, *forServer);
+  Take(options, "syncDataOptions", &p.syncDataOptions);
   p.syncDataOptions = std::max<int64_t>(p.syncDataOptions, 0);
-  RETURN_IF_FAILED(Take(options, "returnDurableUrl", &p.returnDurableUrl));
-  RETURN_IF_FAILED(Take(options, kExportFieldDomainDescription, &p.exportFieldDomainDescription));
+  Take(options, "returnDurableUrl", &p.returnDurableUrl);
+  Take(options, kExportFieldDomainDescription, &p.exportFieldDomainDescription);
   p.exportDatesInSeconds = EqualNoCase(Member<String>(options, "exportDateTimeFormat").value_or(""), "s");
-  return CheckRegistration(p);
+  CheckRegistration(p);
+  return true;
 }
 
-HRESULT ReadLayerQueries(P& p, std::string_view key) {
+bool ReadLayerQueries(P& p, std::string_view key) {
   const auto queries = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
-  if (!queries) return S_FALSE;
-  for (int32_t i = 0; i < queries->Count(); ++i) {
-    String layer;
-    RETURN_IF_FAILED(queries->GetAt(i, &layer, nullptr));
-    const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
+  if (!queries) return false;
+  for (const auto& [layer, node] : queries->Members()) {
     if (!IsGiven(queries, layer)) continue;
+    const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
     // Passed over, it would let in the rows that the client wants left out.
-    if (!query || (IsGiven(*query, "where") && !Member<String>(*query, "where"))) return S_FALSE;
+    if (!query || (IsGiven(*query, "where") && !Member<String>(*query, "where"))) return false;
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.
-    if (Take(*query, c_fields, &fields) != S_OK && IsGiven(*query, c_fields)) return S_FALSE;
+    if (!Take(*query, c_fields, &fields) && IsGiven(*query, c_fields)) return false;
     if (!fields.empty()) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
   }
-  return S_OK;
+  return true;
 }
 
 // Those that are read apart from the others: before them, along with another, or where the operation needs them.
-HRESULT ReadElsewhere(P&, std::string_view) { return S_OK; }
+bool ReadElsewhere(P&, std::string_view) { return true; }
 
 constexpr ParameterKey<P> kCommonKeys[] = {
     {kRequestUploadId, ReadElsewhere},
@@ -228,14 +232,10 @@ constexpr ParameterKey<P> kChangesKeys[] = {
 constexpr auto kAllChangesKeys = Joined(kCommonKeys, kChangesKeys);
 
 ComPtr<IJSONObject> ReadRequest(std::string_view operationInput) {
-  ComPtr<IJSONObject> request;
-  ThrowIfFailed(ParseJSON(operationInput, request.Out()));
+  const ComPtr<IJSONObject> request = ParseJSON(operationInput);
   String uploadId;
-  const HRESULT read = Take(request, kRequestUploadId, &uploadId);
-  ThrowIfFailed(read);
-  if (read == S_FALSE && IsGiven(request, kRequestUploadId)) {
+  if (!Take(request, kRequestUploadId, &uploadId) && IsGiven(request, kRequestUploadId))
     Fail(RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId));
-  }
   return uploadId.empty() ? request : OpenUploadedJson(uploadId);
 }
 
@@ -253,7 +253,7 @@ void SettleAttachments(P& p) {
   if (IsGeodatabase(p.dataFormat) || p.editsUploadIsGeodatabase) p.returnAttachmentsDataByUrl = false;
   if (p.attachmentsSyncDirection == Unset) p.attachmentsSyncDirection = p.returnAttachments ? Bidirectional : None;
   if (p.attachmentsSyncDirection == (p.returnAttachments ? None : Bidirectional)) {
-    Fail(Fault(p, "Unsupported combination of returnAttachments and attachmentsSyncDirection values"));
+    Fault(p, "Unsupported combination of returnAttachments and attachmentsSyncDirection values");
   }
 }
 
@@ -265,7 +265,7 @@ constinit const ParameterTable<ZRNSyncRESTParameters> kCreateReplicaParameters =
 
 String ReadGenerationNumber(IJSONObject* input, std::string_view key, Moment* generation) {
   if (!IsGiven(input, key)) return {};
-  if (Take(input, key, generation) != S_OK) return Format("%s is unreadable.", key);
+  if (!Take(input, key, generation)) return Format("%s is unreadable.", key);
   return *generation < 0 ? Format("%s is invalid.", key) : String();
 }
 
@@ -288,7 +288,7 @@ std::string_view RestText(TransportType transport) { return TextOf(transportType
 
 void ZRNSyncRESTParameters::ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys,
                                            std::string_view operationInput, IWorkspace* workspace) {
-  ThrowIfFailed(keys.Read(ReadRequest(operationInput), this));
+  keys.Read(ReadRequest(operationInput), this);
   SettleDirection(*this, workspace);
   SettleAttachments(*this);
 }
@@ -298,7 +298,7 @@ void ZRNSyncRESTParameters::FetchUploadedEdits() {
   editsUpload = FetchUploadOrUrl(editsUploadId, editsUploadIsGeodatabase ? "geodatabase" : "json");
   if (editsUploadIsGeodatabase) return;
   const ComPtr<IStream> file = OpenFile(editsUpload.localPath);
-  ThrowIfFailed(ReadJSON(file, edits.Out()));
+  edits = ReadJSON<IJSONArray>(file);
 }
 
 }  // namespace orvane

@@ -30,7 +30,7 @@ struct TemplateRequest {
   TemplateRequest(ServiceCall& call, std::string_view method, const ParameterTable<ShareTemplatesRestParameters>& keys,
                   Formats formats = {"json"})
       : TemplateRequest(call, method, formats) {
-    ThrowIfFailed(keys.Read(call.request.input, &parameters));
+    keys.Read(call.request.input, &parameters);
   }
 
   // `complete` checks each and adds to it, before the next is read.
@@ -38,7 +38,7 @@ struct TemplateRequest {
     std::vector<RequestedTemplate> wanted;
     for (int32_t i = 0; parameters.sharedTemplates && i < parameters.sharedTemplates->Count(); ++i) {
       ComPtr<IJSONObject> json;
-      if (parameters.sharedTemplates->Get(i, json.Out()) != S_OK) {
+      if (!parameters.sharedTemplates->Get(i, &json)) {
         Fail(RefuseRequest(E_FAIL, Message(Msg::TemplateEditsNotParsed)));
       }
       wanted.push_back(PopulateFromJSON(manager, json));

@@ -12,14 +12,12 @@ namespace {
 using Parameters = ShareTemplatesRestParameters;
 
 template <auto member>
-HRESULT Ids(Parameters& parameters, std::string_view key) {
-  const HRESULT read = Plain<member>(parameters, key);
-  const bool hasNegative = std::ranges::any_of(parameters.*member, [](int64_t id) { return id < 0; });
-  return hasNegative ? S_FALSE : read;
+bool Ids(Parameters& parameters, std::string_view key) {
+  return Plain<member>(parameters, key) && std::ranges::all_of(parameters.*member, [](int64_t id) { return id >= 0; });
 }
 
-HRESULT ReadTags(Parameters& parameters, std::string_view key) {
-  if (const HRESULT read = Plain<&Parameters::tags>(parameters, key); read != S_OK) return read;
+bool ReadTags(Parameters& parameters, std::string_view key) {
+  if (!Plain<&Parameters::tags>(parameters, key)) return false;
   const std::vector<String> tags = std::exchange(parameters.tags, {});
   for (size_t i = 0; i < tags.size(); ++i) {
     if (!IsSafeText(tags[i])) {
@@ -28,7 +26,7 @@ HRESULT ReadTags(Parameters& parameters, std::string_view key) {
       parameters.tags.push_back(tags[i]);
     }
   }
-  return S_OK;
+  return true;
 }
 
 // "featureEncoding" is not among them: a definition is the same JSON text in both encodings.
@@ -86,7 +84,7 @@ constinit const ParameterTable<ShareTemplatesRestParameters> kTemplateListParame
 RequestedTemplate PopulateFromJSON(const SharedTemplateManager& manager, IJSONObject* json) {
   RequestedTemplate read;
   SharedTemplate& row = read.row;
-  if (const auto text = Member<String>(json, c_globalId); text && Take(json, c_globalId, &row.globalId) != S_OK) {
+  if (const auto text = Member<String>(json, c_globalId); text && !Take(json, c_globalId, &row.globalId)) {
     Fail(RefuseRequest(E_FAIL, Message(Msg::InvalidGuid, EncodeMarkup(*text))));
   }
   row.name = ReadMember<String>(json, c_name);

@@ -38,13 +38,13 @@ constexpr HRESULT E_MIXED_SELECTION = ResultOf(0x80043729);
 // In so many steps a job validates a topology, to have something to tell between them.
 constexpr int kStrips = 10;
 
-HRESULT ReadArea(EvaluateParams& parameters, std::string_view key) {
+bool ReadArea(EvaluateParams& parameters, std::string_view key) {
   const auto json = Member<ComPtr<IJSONObject>>(parameters.input, key);
   Shape shape;
   const auto read = [&] { return ReadShape(*json, GeometryType::Any); };
-  if (!json || ((*json)->Count() > 0 && !Readable(GuardedOut(&shape, read)))) return S_FALSE;
+  if (!json || ((*json)->Count() > 0 && !Readable(GuardedOut(&shape, read)))) return false;
   if (!shape.IsEmpty()) parameters.evaluationArea = EnvelopeShape(shape.Bounds());
-  return S_OK;
+  return true;
 }
 
 // [{"id": layer, "objectIds": [...]}], or with "globalIds".
@@ -196,7 +196,7 @@ void ValidateTopology(const Operation& operation, const Shape& area, IJSONObject
   String text;
   AppendEnvelope(validated, &text);
   answer->Put(c_errorsIdentified, 0);
-  ThrowIfFailed(answer->AddRaw("validatedArea", text));
+  answer->AddRaw("validatedArea", text);
 }
 
 void NoteEvaluated(const Operation& operation) {

@@ -42,8 +42,9 @@ class Operation : public SiblingOperation {
   Parameters Begin(const ParameterTable<Parameters>& table) {
     log.Begin("Begin %s", name);
     Parameters parameters;
-    if (const HRESULT read = table.Read(ParseInput(), &parameters); Failed(read))
-      Fail(ReportKey(RefuseWith(read), parameters.badPart.value_or(String(parameters.badKey))));
+    const ComPtr<IJSONObject> input = ParseInput();
+    const HRESULT read = Guarded([&] { table.Read(input, &parameters); });
+    if (Failed(read)) Fail(ReportKey(RefuseWith(read), parameters.badPart.value_or(String(parameters.badKey))));
     Check([&] { GetVersion(parameters); }, "GetVersion failure");
     return parameters;
   }

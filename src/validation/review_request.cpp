@@ -67,7 +67,7 @@ class EntryReader {
     String given;
     if (needsMessage || Has(c_errorMessage)) given = TakeMember<String>(m_entry, c_errorMessage);
     // Other people's clients show it.
-    ThrowIfFailed(Take(m_entry, c_errorMessage, &given));
+    Take(m_entry, c_errorMessage, &given);
     const String message(text ? MessageFormat(*text) : "");
     return EqualNoCase(given, message) ? message : message + (text ? " : " : "") + given;
   }
@@ -78,7 +78,7 @@ class EntryReader {
     for (int32_t i = 0; i < places->Count(); ++i) {
       if (places->Kind(i) == JSONKind::null) continue;
       ComPtr<IJSONObject> place;
-      if (places->Get(i, place.Out()) != S_OK) Fail(E_BAD_REVIEW);
+      if (!places->Get(i, &place)) Fail(E_BAD_REVIEW);
       AddWithShape(std::nullopt, place);
     }
     RefuseInvalid(kGeometries);
@@ -114,7 +114,7 @@ class EntryReader {
   void AddWithShape(std::optional<int64_t> objectId, IJSONObject* json) {
     Shape shape;
     if (!Readable(GuardedOut(&shape, [&] { return ReadShape(json, GeometryType::Any); }))) Fail(E_BAD_REVIEW);
-    if (!IsValidGeometry(shape)) return ThrowIfFailed(json->ToText(&m_invalid.emplace_back()));
+    if (!IsValidGeometry(shape)) return m_invalid.push_back(json->ToText());
     m_errors.push_back({.objectId = objectId, .place = std::move(shape)});
   }
 
@@ -133,7 +133,7 @@ class EntryReader {
 
 }  // namespace
 
-HRESULT ReadCategory(WriteErrorsParams& parameters, std::string_view key) {
+bool ReadCategory(WriteErrorsParams& parameters, std::string_view key) {
   return Code<&WriteErrorsParams::category, validationErrorCategories, Case::Ignored, E_UNKNOWN_CATEGORY>(parameters,
                                                                                                           key);
 }

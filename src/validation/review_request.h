@@ -20,7 +20,7 @@ struct WriteErrorsParams : EditParameters {
   std::vector<ErrorOfLayer> errors;
 };
 
-HRESULT ReadCategory(WriteErrorsParams& parameters, std::string_view key);
+bool ReadCategory(WriteErrorsParams& parameters, std::string_view key);
 // After the category, which says what an error is about.
 void ReadErrors(WriteErrorsParams& parameters, std::string_view key);
 

@@ -39,9 +39,8 @@ void ReadFeature(IJSONObject* feature, ErrorFeatureMap* features) {
   const std::optional<Guid> globalId = GuidOf(TakeMember<String>(feature, "globalId"));
   if (!globalId) Fail(E_PARAMETER_VALUE);
   const auto attributes = TakeMember<ComPtr<IJSONObject>>(feature, c_attributes);
-  AttributeList changes(attributes->Count());
-  for (int32_t i = 0; i < attributes->Count(); ++i)
-    ThrowIfFailed(attributes->GetAt(i, &changes[i].first, &changes[i].second));
+  AttributeList changes;
+  for (auto& [field, node] : attributes->Members()) changes.emplace_back(field, node.Value());
   (*features)[GuidText(*globalId)] = std::move(changes);
 }
 

@@ -141,7 +141,7 @@ class ClassWriter {
     ThrowIfFailed(GetConflict(m_tables[kBranch], id, &conflict));
     m_writer.StartObject();
     for (const State state : {kBranch, kAncestor, kDefault}) {
-      if (states[state]) ThrowIfFailed(features.Write(kStateKeys[state], states[state]));
+      if (states[state]) features.Write(kStateKeys[state], states[state]);
     }
     m_writer.Write(c_note, conflict.note);
     m_writer.Write("isInspected", conflict.isInspected);

@@ -105,7 +105,7 @@ class DifferenceWriter {
     m_writer.StartArray(key);
     do {
       if (m_type == ResultType::Features) {
-        ThrowIfFailed(features.Write({}, row));
+        features.Write({}, row);
       } else {
         m_writer.Write({}, id);
       }

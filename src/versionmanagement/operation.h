@@ -30,7 +30,9 @@ class Operation : public SiblingOperation {
   template <class Parameters>
   Parameters Begin(const ParameterTable<Parameters>& table) {
     Parameters parameters;
-    if (const HRESULT read = table.Read(Begin(), &parameters); Failed(read)) Fail(ReportKey(read, parameters.badKey));
+    const ComPtr<IJSONObject> input = Begin();
+    const HRESULT read = Guarded([&] { table.Read(input, &parameters); });
+    if (Failed(read)) Fail(ReportKey(read, parameters.badKey));
     if constexpr (std::is_base_of_v<SessionParameters, Parameters>) sessionId = parameters.sessionId;
     return parameters;
   }

@@ -10,19 +10,19 @@ namespace orvane::versions {
 
 // 0 stays 0, which is "not given". Any other number is a moment after it, so that none before 1970 reads as "now".
 template <auto member, class Parameters>
-HRESULT GivenMoment(Parameters& parameters, std::string_view key) {
+bool GivenMoment(Parameters& parameters, std::string_view key) {
   double number = 0;
-  const HRESULT read = Take(parameters.input, key, &number);
+  const bool isTaken = Take(parameters.input, key, &number);
   if (number != 0) parameters.*member = std::max<Moment>(MomentFromNumber(number), 1);
-  return read;
+  return isTaken;
 }
 
 // The same where a number below 0 means the present, as in a query.
 template <auto member, class Parameters>
-HRESULT PastMoment(Parameters& parameters, std::string_view key) {
+bool PastMoment(Parameters& parameters, std::string_view key) {
   double number = 0;
-  const HRESULT read = Take(parameters.input, key, &number);
-  return number > 0 ? GivenMoment<member>(parameters, key) : read;
+  const bool isTaken = Take(parameters.input, key, &number);
+  return number > 0 ? GivenMoment<member>(parameters, key) : isTaken;
 }
 
 struct LayerRows {
@@ -34,8 +34,9 @@ struct LayerRows {
 std::vector<LayerRows> TakeRows(IJSONObject* input, std::string_view key);
 
 template <auto member, class Parameters>
-HRESULT Rows(Parameters& parameters, std::string_view key) {
-  return GuardedOut(&(parameters.*member), [&] { return TakeRows(parameters.input, key); });
+bool Rows(Parameters& parameters, std::string_view key) {
+  parameters.*member = TakeRows(parameters.input, key);
+  return true;
 }
 
 }  // namespace orvane::versions

@@ -65,7 +65,7 @@ void AMFSerializerZRN::WriteHeader(const DataObjectArray& objects, ISpatialRefer
   m_shapeOutput.reference = reference;
   IGeometry* geometry = FirstGeometry(objects);
   m_writer.WriteVariant(geometry ? Variant(TypeText(geometry->Type())) : Variant::Null());
-  ThrowIfFailed(m_pieces.WriteSpatialReference(geometry ? reference : nullptr));
+  m_pieces.WriteSpatialReference(geometry ? reference : nullptr);
   WriteFields(objects);
 }
 
@@ -103,7 +103,7 @@ void AMFSerializerZRN::WriteFeature(const DataObject& object, ShapeEncoder& shap
   }
   m_writer.EndObject();
   const Shape* shape = object.IsFeature() && object.geometry ? &object.geometry->Get() : nullptr;
-  ThrowIfFailed(m_pieces.WriteGeometry(shape, shapes));
+  m_pieces.WriteGeometry(shape, shapes);
   m_writer.EndObject();
 }
 

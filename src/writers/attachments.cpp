@@ -63,9 +63,8 @@ class AttachmentInfoWriter {
 
   void WriteExif(std::string_view text) {
     if (text.empty()) return;
-    ComPtr<IJSONArray> exif;
-    if (Failed(ParseJSON(text, exif.Out()))) return ClearErrorInfo();
-    WriteProperty("exifInfo", AttachmentRole::ExifInfo, exif);
+    if (const ComPtr<IJSONArray> exif = TryParseJSON<IJSONArray>(text))
+      WriteProperty("exifInfo", AttachmentRole::ExifInfo, exif);
   }
 
   JSONWriter& m_writer;

@@ -180,7 +180,7 @@ void JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const QueryFil
   FeatureJSON features(m_writer, *format.presentedFields, format, std::move(layout.hook));
   m_writer.StartArray(c_features);
   for (; row && m_writtenCount != format.recordLimit; row = cursor->Next()) {
-    if (const HRESULT written = features.Write(row); Failed(written)) Fail(cursor->Blame(written));
+    ThrowIfFailed(cursor->Blame(Guarded([&] { features.Write(row); })));
     ++m_writtenCount;
   }
   m_writer.EndArray();
@@ -193,7 +193,6 @@ void JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const QueryFil
   if (mayDrop && row) m_writer.Rewind(mark);
   if (mayDrop) m_writer.Release(mark);
   if (row) WriteExceeded(m_writer, m_layer, format.recordLimit, m_options.geoJson);
-  ThrowIfFailed(m_writer.Result());
 }
 
 void JSONSerializerZRN::WriteObjectIds(std::span<const int64_t> ids) {
@@ -209,9 +208,7 @@ String PBFSerializerZRN::Encode(const GraphicFeatureLayer& layer, ICursor* curso
                                 const FeatureOptions& options) {
   RowLayout layout = LayOutRows(layer, cursor, filter, options);
   layout.format.shape.format = options.compactShapes ? ShapeFormat::Compact : ShapeFormat::Pbf;
-  String bytes;
-  ThrowIfFailed(FeaturePBF::Encode(cursor, layout.format, std::move(layout.hook), &bytes));
-  return bytes;
+  return FeaturePBF::Encode(cursor, layout.format, std::move(layout.hook));
 }
 
 }  // namespace orvane

@@ -33,12 +33,6 @@ bool IsEnabled(const Described& described, const Fields& fields, AttachmentRole 
   return RoleOf(fields, role) >= 0 && (role != AttachmentRole::ExifInfo || described.service.settings.exifInfoEnabled);
 }
 
-ComPtr<IJSONObject> AppendObject(IJSONArray* array) {
-  ComPtr<IJSONObject> object = MakeJSONObject();
-  array->Put(object);
-  return object;
-}
-
 void WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
   if (!info.inherited && !info.domain) return;
   if (nameOnly) {
@@ -47,12 +41,12 @@ void WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
   } else if (info.inherited) {
     json->Put(c_type, "inherited");
   } else {
-    ThrowIfFailed(WriteDomain(*info.domain, json));
+    WriteDomain(*info.domain, json);
   }
 }
 
 void WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototype, IJSONObject* json) {
-  const ComPtr<IJSONObject> attributes = AddChild(json, "attributes");
+  const ComPtr<IJSONObject> attributes = json->AddObject("attributes");
   if (!prototype.properties) return;
   for (const auto& [name, value] : prototype.properties->Items()) {
     const PropertyInfo* info = FindPropertyInfo(layer, name);
@@ -63,10 +57,10 @@ void WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototyp
 void WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos& infos, IJSONArray* templates) {
   for (const TemplateInfo& info : infos) {
     if (!info.prototype) Fail(E_INVALIDARG, "The template " + info.name + " has no prototype.");
-    const ComPtr<IJSONObject> json = AppendObject(templates);
+    const ComPtr<IJSONObject> json = templates->AddObject();
     json->Put(c_name, info.name);
     json->Put(c_description, info.description);
-    WritePrototype(layer, *info.prototype, AddChild(json, "prototype"));
+    WritePrototype(layer, *info.prototype, json->AddObject("prototype"));
     json->Put("drawingTool", DrawingToolToString(info.defaultTool));
     if (info.thumbnail) json->Put("thumbnail", info.thumbnail);
   }
@@ -84,7 +78,7 @@ void WriteLayerFields(const Described& described, IJSONArray* fields) {
   for (const PropertyInfo& info : own.propertyInfos) {
     const bool isMeasure = EqualNoCase(info.name, own.lengthFieldName) || EqualNoCase(info.name, own.areaFieldName);
     if (isMeasure && !withMeasures) continue;
-    const ComPtr<IJSONObject> json = AppendObject(fields);
+    const ComPtr<IJSONObject> json = fields->AddObject();
     WriteFieldJSON(json, info, described.options.domainNamesOnly);
     const bool isId = EqualNoCase(info.name, own.oidPropName) || EqualNoCase(info.name, own.globalIdPropName);
     if (info.required && !isId) json->Put("required", true);
@@ -103,7 +97,7 @@ void WriteAttachmentProperties(const Described& described, IJSONArray* propertie
   const TableInfoPtr table = described.layer.attachments.table->Info();
   for (const AttachmentProperty& property : kAttachmentProperties) {
     const int position = RoleOf(table->fields, property.role);
-    const ComPtr<IJSONObject> json = AppendObject(properties);
+    const ComPtr<IJSONObject> json = properties->AddObject();
     json->Put(c_name, property.name);
     json->Put("fieldName", position < 0 ? property.usualColumn : std::string_view(table->fields[position].name));
     json->Put("isEnabled", IsEnabled(described, table->fields, property.role));
@@ -117,19 +111,19 @@ void WriteAttachmentFields(const Described& described, IJSONArray* fields) {
     Field field = table->fields[RoleOf(table->fields, property.role)];
     field.modelName.clear();
     field.domain.reset();
-    WriteFieldJSON(AppendObject(fields), field, false);
+    WriteFieldJSON(fields->AddObject(), field, false);
   }
 }
 
 void WriteTypes(const Described& described, IJSONArray* types) {
   if (described.layer.types.typeIdPropName.empty()) return;
   for (const DataObjectType& type : described.layer.types.types) {
-    const ComPtr<IJSONObject> json = AppendObject(types);
+    const ComPtr<IJSONObject> json = types->AddObject();
     json->Put(c_id, type.typeId);
     json->Put(c_name, type.name);
-    const ComPtr<IJSONObject> domains = AddChild(json, "domains");
+    const ComPtr<IJSONObject> domains = json->AddObject("domains");
     for (const auto& [field, info] : type.domains) {
-      WriteTypeDomain(info, described.options.domainNamesOnly, AddChild(domains, field));
+      WriteTypeDomain(info, described.options.domainNamesOnly, domains->AddObject(field));
     }
     const ComPtr<IJSONArray> templates = MakeJSONArray();
     WriteTemplateList(described.layer, type.templates, templates);
@@ -149,10 +143,8 @@ void WriteSubtypes(const Described& described, IJSONArray* subtypes) {
     const Field& field = table.fields[i];
     if (field.type != FieldType::OID && FindPropertyInfo(described.layer, field.name)) published.push_back(i);
   }
-  for (const Subtype& subtype : table.subtypes) {
-    ThrowIfFailed(
-        WriteSubtype(table, subtype.code, published, described.options.domainNamesOnly, AppendObject(subtypes)));
-  }
+  for (const Subtype& subtype : table.subtypes)
+    WriteSubtype(table, subtype.code, published, described.options.domainNamesOnly, subtypes->AddObject());
 }
 
 void WriteLayerRelationships(const Described& described, IJSONArray* relationships) {
@@ -160,7 +152,7 @@ void WriteLayerRelationships(const Described& described, IJSONArray* relationshi
     const RelationshipEntry* entry = described.service.relationships.Find(relation.id);
     if (entry && IsForClients(described) && Is3DObjectClass(described.layer.source.table) && LeadsToAssets(*entry))
       continue;
-    const ComPtr<IJSONObject> json = AppendObject(relationships);
+    const ComPtr<IJSONObject> json = relationships->AddObject();
     json->Put(c_id, relation.id);
     json->Put(c_name, relation.name);
     json->Put("relatedTableId", relation.relatedId);

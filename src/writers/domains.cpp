@@ -8,10 +8,7 @@ namespace orvane {
 namespace {
 
 void AppendOnce(const DomainPtr& domain, std::set<String>& written, IJSONArray* domains) {
-  if (!domain || !written.insert(domain->name).second) return;
-  const ComPtr<IJSONObject> json = MakeJSONObject();
-  ThrowIfFailed(WriteDomain(*domain, json));
-  domains->Put(json);
+  if (domain && written.insert(domain->name).second) WriteDomain(*domain, domains->AddObject());
 }
 
 }  // namespace

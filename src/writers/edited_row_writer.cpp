@@ -32,7 +32,7 @@ EditedRowWriter::EditedRowWriter(JSONWriter& writer, const GraphicFeatureLayer& 
 void EditedRowWriter::Write(IRow* row) {
   if (!row) Fail(E_POINTER);
   if (m_target) ThrowIfFailed(row->ProjectShape(m_target));
-  ThrowIfFailed(m_features.Write({}, row));
+  m_features.Write({}, row);
 }
 
 void JSONSerializerZRN::WriteEditedRows(std::string_view key, std::span<const ComPtr<IRow>> rows,

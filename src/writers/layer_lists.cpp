@@ -21,7 +21,7 @@ void WriteLayerEntries(const GraphicOrvane& service, IJSONArray* mapList, const 
                        IJSONArray* descriptions) {
   for (int32_t i = 0; mapList && i < mapList->Count(); ++i) {
     ComPtr<IJSONObject> entry;
-    ThrowIfFailed(mapList->Get(i, entry.Out()));
+    mapList->Get(i, &entry);
     const int32_t id = Member<int32_t>(entry, c_id).value_or(-1);
     if (const OrvaneControllerLayer* controller = service.layers.GetControllerLayer(id)) {
       WriteControllerInfo(*controller, options.capabilities, entry);
@@ -63,7 +63,7 @@ void WriteServiceRelationships(const GraphicOrvane& service, IJSONObject* json, 
   for (const auto& [id, relationship] : service.relationships.GetRelationships()) {
     if (!includeAll && LeadsToAssets(relationship)) continue;
     const ComPtr<IJSONObject> entry = MakeJSONObject();
-    ThrowIfFailed(QueryRelationship(id, relationship, entry));
+    QueryRelationship(id, relationship, entry);
     list->Put(entry);
   }
   json->Put("relationships", list);

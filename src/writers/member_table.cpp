@@ -17,8 +17,7 @@ MemberRow::Condition Both(MemberRow::Condition first, MemberRow::Condition secon
 }
 
 bool FromMap(const Described& described, std::string_view key, IJSONObject* json) {
-  Variant value;
-  ThrowIfFailed(described.map->GetVariant(key, &value));
+  const Variant value = described.map->GetVariant(key);
   if (!value.IsNothing()) json->Put(key, value);
   return !value.IsNothing();
 }
@@ -31,21 +30,20 @@ MemberRow::Source FromMapOr(Variant otherwise) {
 
 MemberRow::Source ArrayOf(void (*fill)(const Described&, IJSONArray*)) {
   return [fill](const Described& described, std::string_view key, IJSONObject* json) {
-    const ComPtr<IJSONArray> array = MakeJSONArray();
-    json->Put(key, array);
+    const ComPtr<IJSONArray> array = json->AddArray(key);
     fill(described, array);
   };
 }
 
 MemberRow::Source ObjectOf(void (*fill)(const Described&, IJSONObject*)) {
   return [fill](const Described& described, std::string_view key, IJSONObject* json) {
-    fill(described, AddChild(json, key));
+    fill(described, json->AddObject(key));
   };
 }
 
 MemberRow::Source ObjectOf(std::vector<MemberRow> rows) {
   return [rows = std::move(rows)](const Described& described, std::string_view key, IJSONObject* json) {
-    WriteMembers(rows, described, AddChild(json, key));
+    WriteMembers(rows, described, json->AddObject(key));
   };
 }
 

@@ -97,7 +97,6 @@ void WriteSetHeader(JSONWriter& writer, const GraphicFeatureLayer& layer, const 
 void EndRelatedResult(JSONWriter& writer, bool exceeded) {
   if (exceeded) writer.Write(c_exceededTransferLimit, true);
   writer.EndObject();
-  ThrowIfFailed(writer.Result());
 }
 
 }  // namespace
@@ -105,7 +104,6 @@ void EndRelatedResult(JSONWriter& writer, bool exceeded) {
 void JSONSerializerZRN::WriteFeature(const JSONName& name, const DataObject& object) {
   ISpatialReference* reference = object.geometry ? object.geometry->Get().reference.Get() : nullptr;
   ObjectWriter(m_writer, m_layer, m_options.shapes, reference).WriteFeature(name, object);
-  ThrowIfFailed(m_writer.Result());
 }
 
 void JSONSerializerZRN::WriteFeatureSet(const DataObjects& set) {
@@ -116,7 +114,6 @@ void JSONSerializerZRN::WriteFeatureSet(const DataObjects& set) {
   objects.WriteFeatures(c_features, set.objects);
   m_writtenCount = std::ssize(set.objects);
   if (set.exceeded) m_writer.Write(c_exceededTransferLimit, true);
-  ThrowIfFailed(m_writer.Result());
 }
 
 void JSONSerializerZRN::WriteRelatedQueryResult(const DataObjects& set, bool countOnly) {

@@ -49,9 +49,8 @@ const Kept kQueryMembers[] = {
 ComPtr<IJSONObject> Keep(IJSONObject* full, std::span<const Kept> members) {
   ComPtr<IJSONObject> kept = MakeJSONObject();
   for (const Kept& member : members) {
-    if (Variant value; full->GetVariant(member.key, &value) == S_OK) {
+    if (const Variant value = full->GetVariant(member.key); value.Type() != VT_EMPTY)
       kept->Put(member.key, member.value.Type() == VT_EMPTY ? value : member.value);
-    }
   }
   return kept;
 }

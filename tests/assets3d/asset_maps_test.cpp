@@ -236,7 +236,7 @@ TEST_F(AssetMaps, AlsoComeInAnUploadOfProtocolBuffers) {
 
 TEST_F(AssetMaps, AlsoComeFromACallerInTheProcess) {
   orvane::TableEdit edit{.layerOrTableId = 0};
-  Must(ParseJSON(Format(R"({"adds": [%s]})", Map(11, 1, "tent.obj", kTent)), edit.assetMaps.Out()));
+  edit.assetMaps = ParseJSON(Format(R"({"adds": [%s]})", Map(11, 1, "tent.obj", kTent)));
   ComPtr<orvane::ITableEditResults> results;
   ASSERT_OK(query<orvane::IGraphicOrvane>(Service().Service().Unknown())
                 ->ApplyEdits(orvane::ToFace(orvane::TableEdits{edit}), results.Out()));

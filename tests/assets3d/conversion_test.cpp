@@ -31,7 +31,7 @@ String ErrorOf(const AssetList& input, const String& format = "3D_glb") {
   const ConvertedObject object = ConvertObject(input, {&format, 1});
   EXPECT_TRUE(object.outputs.empty());
   String text = "no errors";
-  if (object.errors) Must(object.errors->ToText(&text));
+  if (object.errors) text = object.errors->ToText();
   return text;
 }
 

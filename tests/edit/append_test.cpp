@@ -245,7 +245,7 @@ TEST(Append, FindsTheOnlyTableInsideAFeatureDataset) {
   TestGeodatabase sent;
   ComPtr<IJSONObject> definition;
   ComPtr<IDataset> land;
-  Must(ParseJSON(Format(R"({"spatialReference": %d})", kTestReference), definition.Out()));
+  definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
   Must(sent->CreateDataset(DatasetType::FeatureDataset, "land", 0, definition, land.Out()));
   Class found = Class("found").Points().Text("code");
   found.info.parent = land->Id();

@@ -312,14 +312,10 @@ class EveryParameter : public testing::Test {
   }
 
   String Outcome(const Operation& operation, const Effect& effect, bool withIt) {
-    ComPtr<IJSONObject> input, beside;
-    Must(ParseJSON("{" + operation.members + "}", input.Out()));
-    Must(ParseJSON("{" + effect.beside + "}", beside.Out()));
-    String name, text;
-    Variant value;
-    for (int32_t i = 0; beside->GetAt(i, &name, &value) == S_OK; ++i) input->Put(name, value);
-    if (withIt) Must(input->AddRaw(effect.name, effect.value));
-    Must(input->ToText(&text));
+    const ComPtr<IJSONObject> input = ParseJSON("{" + operation.members + "}");
+    for (auto& [name, node] : ParseJSON("{" + effect.beside + "}")->Members()) input->Put(name, node.Value());
+    if (withIt) input->AddRaw(effect.name, effect.value);
+    const String text = input->ToText();
     const String resource = *effect.resource ? effect.resource : operation.resource;
     String& outcome = outcomes[{resource, operation.name, text, effect.map}];
     if (outcome.empty()) outcome = Run(resource, operation.name, text, effect.map);

@@ -20,8 +20,7 @@ String Feature(std::string_view globalId, std::string_view attributes, std::stri
 constexpr char kAtFive[] = R"(, "geometry": {"type": "Point", "coordinates": [5, 5]})";
 
 String KeysAt(const Answer& answer, std::string_view path) {
-  ComPtr<IJSONObject> object;
-  Must(ParseJSON(answer.At(path), object.Out()));
+  const ComPtr<IJSONObject> object = ParseJSON(answer.At(path));
   return KeysOf(object);
 }
 

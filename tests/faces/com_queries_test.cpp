@@ -28,8 +28,7 @@ ServiceDataOptions As(std::string_view format, TransportType transport = Transpo
 }
 
 String At(std::string_view text, std::string_view path) {
-  ComPtr<IJSONObject> json;
-  Must(ParseJSON(text, json.Out()));
+  const ComPtr<IJSONObject> json = ParseJSON(text);
   return JsonAt(json, path);
 }
 

@@ -12,9 +12,9 @@ namespace {
 
 // An element that has a JSON form, as those of other libraries may.
 struct Note : Object<IJSONSerialize> {
-  HRESULT WriteJSON(IPropertySet*, IJSONObject* object) noexcept override { return object->Add("text", text); }
+  HRESULT WriteJSON(IPropertySet*, IJSONObject* object) noexcept override { return object->Put("text", text), S_OK; }
   HRESULT ReadJSON(IPropertySet*, IJSONObject* object) noexcept override {
-    return object->Get("text", &text) == S_OK ? S_OK : E_INVALIDARG;
+    return object->Get("text", &text) ? S_OK : E_INVALIDARG;
   }
   String text;
 };
@@ -73,9 +73,8 @@ TEST(ObjectList, LayersGoInAndOutAsThemselvesAndAreStoredWithTheList) {
 
 TEST(ObjectList, UnreadableJsonElementsFailUnlessTheyMayBeSkipped) {
   AddClasses(kNoteClass);
-  ComPtr<IJSONArray> array;
+  const ComPtr<IJSONArray> array = ParseJSON<IJSONArray>(R"([{"text": "a"}, {}, {"text": "b"}])");
   ComPtr<IPropertySet> skipping;
-  test::Must(ParseJSON(R"([{"text": "a"}, {}, {"text": "b"}])", array.Out()));
   test::Must(CreatePropertySet(skipping.Out()));
   test::Must(skipping->SetProperty("IgnoreMissingArrayElements", true));
   EXPECT_EQ(ReadElements(*Make<Notes>(), "Note", nullptr, array), E_FAIL);
@@ -84,10 +83,8 @@ TEST(ObjectList, UnreadableJsonElementsFailUnlessTheyMayBeSkipped) {
   ASSERT_EQ(ReadElements(*notes, "Note", skipping, array), S_OK);
   test::Must(notes->AddElement(nullptr));
   const auto written = MakeJSONArray();
-  String text;
   ASSERT_EQ(WriteElements(*notes, nullptr, written), S_OK);
-  test::Must(written->ToText(&text));
-  EXPECT_EQ(text, R"([{"text":"a"},{"text":"b"}])");
+  EXPECT_EQ(written->ToText(), R"([{"text":"a"},{"text":"b"}])");
 
   const ComPtr<IUnknown> results = ToObject(EditResults(2));
   EXPECT_EQ(query<IJSONArraySerialize>(results)->ReadJSON(skipping, array), S_OK);

@@ -327,8 +327,8 @@ TEST(DataObject, DoesNotPassForAFeature) {
 
 TEST(EditResult, ItsArraysFollowItsOwnMembers) {
   EditResult result = EditResult::Success(7);
-  test::Must(ParseJSON("[1]", result.details.Out()));
-  test::Must(ParseJSON("[2]", result.infos.Out()));
+  result.details = ParseJSON<IJSONArray>("[1]");
+  result.infos = ParseJSON<IJSONArray>("[2]");
   JSONWriter writer;
   writer.StartObject();
   WriteEditResultMembers(writer, result, false);

@@ -150,8 +150,7 @@ TEST_F(Attachments, TravelAsJSON) {
   const Attachment original = Find(wheel).at(0);
   JSONWriter writer;
   ASSERT_OK(files->WriteJSON(original, "", "", writer));
-  ComPtr<IJSONObject> json;
-  Must(ParseJSON(writer.TakeText(), json.Out()));
+  const ComPtr<IJSONObject> json = ParseJSON(writer.TakeText());
   Must(files->Delete(2));
 
   ComPtr<IRow> row;
@@ -163,7 +162,7 @@ TEST_F(Attachments, TravelAsJSON) {
   copy.id = original.id;
   EXPECT_EQ(copy, original);
 
-  Must(json->Add("parentGlobalId", GuidText(NewGuid())));
+  json->Put("parentGlobalId", GuidText(NewGuid()));
   EXPECT_EQ(files->FillRow(json, true, {}, row), E_NO_SUCH_ROW);
   ASSERT_OK(files->WriteJSON(original, (database.Folder() / "wheel").string(), "http://here/wheel", writer));
   EXPECT_THAT(writer.TakeText(), HasSubstr(R"("url":"http://here/wheel")"));

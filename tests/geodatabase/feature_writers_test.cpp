@@ -67,15 +67,14 @@ class FeatureWriters : public testing::Test {
 
   String JSON(size_t row, RowHook hook = {}) {
     JSONWriter writer;
-    Must(FeatureJSON(writer, cursor->fields, format, hook).Write(cursor->rows[row].data()));
-    Must(writer.Finish());
+    FeatureJSON(writer, cursor->fields, format, hook).Write(cursor->rows[row].data());
+    writer.Finish();
     return writer.TakeText();
   }
 
   kelvoPBuffer::Features PBF(RowHook hook = {}) {
-    String bytes;
     cursor->next = 0;
-    Must(pbf.Encode(cursor, format, hook, &bytes));
+    const String bytes = pbf.Encode(cursor, format, hook);
     kelvoPBuffer::Answer answer;
     EXPECT_TRUE(answer.ParseFromString(bytes));
     EXPECT_EQ(answer.SerializeAsString(), bytes);
@@ -154,11 +153,11 @@ TEST_F(FeatureWriters, AShapeOfAnAnswerCanBeSentBackAsAnEdit) {
     *header.mutable_spatial_reference() = set.spatial_reference();
     *header.mutable_transform() = set.transform();
     Shape shape;
-    ASSERT_OK(DecodeShape(&header, set.features(0), Reference(4326), &shape));
+    ASSERT_TRUE(DecodeShape(&header, set.features(0), Reference(4326), &shape));
     EXPECT_NEAR(shape.VertexAt(0).y, -4.5, 1e-9);
     EXPECT_EQ(shape.reference->Code(), kTestReference);
-    EXPECT_EQ(DecodeShape(&header, set.features(1), nullptr, &shape), S_FALSE);
-    EXPECT_EQ(DecodeShape(nullptr, set.features(0), nullptr, &shape), E_FAIL);
+    EXPECT_FALSE(DecodeShape(&header, set.features(1), nullptr, &shape));
+    EXPECT_EQ(Guarded([&] { DecodeShape(nullptr, set.features(0), nullptr, &shape); }), E_FAIL);
   }
 }
 
@@ -177,27 +176,22 @@ TEST_F(FeatureWriters, OnlyARowBehindTheLimitExceedsIt) {
 
 TEST_F(FeatureWriters, AFailedStepIsNoEnd) {
   cursor->end = E_DATABASE;
-  String bytes;
-  EXPECT_EQ(pbf.Encode(cursor, format, {}, &bytes), E_DATABASE);
-  EXPECT_EQ(bytes, "");
+  EXPECT_EQ(Guarded([&] { pbf.Encode(cursor, format, {}); }), E_DATABASE);
 }
 
 TEST_F(FeatureWriters, ACorruptShapeFailsTheAnswer) {
   cursor->rows[0][1] = Cell::OfBlob("GPnonsense");
-  String bytes;
-  EXPECT_EQ(pbf.Encode(cursor, format, {}, &bytes), E_INVALID_GEOMETRY);
+  EXPECT_EQ(Guarded([&] { pbf.Encode(cursor, format, {}); }), E_INVALID_GEOMETRY);
   JSONWriter writer;
-  EXPECT_EQ(FeatureJSON(writer, cursor->fields, format).Write(cursor->rows[0].data()), E_INVALID_GEOMETRY);
+  FeatureJSON json(writer, cursor->fields, format);
+  EXPECT_EQ(Guarded([&] { json.Write(cursor->rows[0].data()); }), E_INVALID_GEOMETRY);
 }
 
 TEST_F(FeatureWriters, CountsAndIds) {
-  String bytes;
   kelvoPBuffer::Answer answer;
-  ASSERT_OK(pbf.EncodeCount(0, &bytes));
-  ASSERT_TRUE(answer.ParseFromString(bytes));
+  ASSERT_TRUE(answer.ParseFromString(pbf.EncodeCount(0)));
   EXPECT_TRUE(answer.has_count());
-  ASSERT_OK(pbf.EncodeObjectIds("id", true, std::vector<int64_t>{4, 2}, &bytes));
-  ASSERT_TRUE(answer.ParseFromString(bytes));
+  ASSERT_TRUE(answer.ParseFromString(pbf.EncodeObjectIds("id", true, std::vector<int64_t>{4, 2})));
   EXPECT_EQ(answer.ShortDebugString(), R"(object_ids { field: "id" ids: 4 ids: 2 exceeded_transfer_limit: true })");
 }
 
@@ -211,11 +205,11 @@ TEST(FeatureAMF, AClassIsDefinedOnce) {
   for (const Shape* shape : {&point, static_cast<const Shape*>(nullptr)}) {
     features.StartFeature();
     writer.WriteNull();
-    ASSERT_OK(features.WriteGeometry(shape, shapes));
+    features.WriteGeometry(shape, shapes);
     writer.EndObject();
   }
   writer.EndArray();
-  ASSERT_OK(writer.Finish());
+  writer.Finish();
   const std::string_view bytes = stream->Bytes();
   EXPECT_THAT(String(bytes), HasSubstr("coordinates"));
   EXPECT_EQ(bytes.find("tasks.Feature"), bytes.rfind("tasks.Feature"));
@@ -232,10 +226,11 @@ TEST(FeaturesOfATable, ARowAndAStepGiveTheSameProjectedFeature) {
     JSONWriter writer;
     FeatureJSON features(writer, cursor->GetFields(),
                          {.shape = {.decimals = 6, .projector = cursor->GetProjector()}, .collectGlobalIds = true});
-    const Cell* cells = nullptr;
-    ComPtr<IRow> row;
-    Must(asObject ? cursor->Next(row.Out()) : cursor->Step(&cells, nullptr));
-    Must(asObject ? features.Write({}, row) : features.Write(cells));
+    if (asObject) {
+      features.Write({}, cursor->NextRow());
+    } else {
+      features.Write(cursor->Next());
+    }
     EXPECT_THAT(features.GlobalIds(), ElementsAre(ValueOf(wells, 1, "global_id").AsText()));
     return writer.TakeText();
   };

@@ -16,7 +16,7 @@ std::vector<HRESULT> ReadAll(String bytes) {
   std::vector<HRESULT> results;
   kelvoPBuffer::LayerEditCollection edits;
   do {
-    results.push_back(ReadDelimited(stream, &edits));
+    results.push_back(Guarded([&] { return ReadDelimited(stream, &edits) ? S_OK : S_FALSE; }));
   } while (results.back() == S_OK);
   return results;
 }
@@ -48,19 +48,16 @@ TEST(PbfEdits, AValueThatIsNotSentIsNotNull) {
   }
   edit.add_fields("beyond");
   const auto decode = [&](const char* field, FieldType type) {
-    Variant value = "before";
-    Must(DecodeValue(edit, feature, field, type, &value));
-    return value;
+    return DecodeValue(edit, feature, field, type).value();
   };
   EXPECT_EQ(decode("DEPTH", FieldType::Integer), Variant(70'000));
   EXPECT_EQ(decode("seen", FieldType::Date), Variant::FromDate(-1.25));
   EXPECT_EQ(decode("name", FieldType::String).Type(), VT_NULL);
   for (const char* field : {"kept", "beyond", "unknown"}) EXPECT_EQ(decode(field, FieldType::String).Type(), VT_EMPTY);
 
-  Variant value;
-  EXPECT_EQ(DecodeValue(edit, feature, "depth", FieldType::SmallInteger, &value), E_FIELD_VALUE);
+  EXPECT_FALSE(DecodeValue(edit, feature, "depth", FieldType::SmallInteger));
   feature.mutable_values(3)->set_date(INT64_MIN);
-  EXPECT_EQ(DecodeValue(edit, feature, "seen", FieldType::Date, &value), E_FIELD_VALUE);
+  EXPECT_FALSE(DecodeValue(edit, feature, "seen", FieldType::Date));
 }
 
 TEST(PbfEdits, AnAttachmentBecomesItsJSONForm) {
@@ -68,10 +65,9 @@ TEST(PbfEdits, AnAttachmentBecomesItsJSONForm) {
   attachment.add_names("name");
   attachment.add_values()->set_text("a.txt");
   attachment.add_names("data");
-  EXPECT_EQ(ToJSON(attachment, MakeJSONObject()), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { ToJSON(attachment); }), E_INVALIDARG);
   attachment.add_values()->set_blob("hi");
-  const auto object = MakeJSONObject();
-  ASSERT_OK(ToJSON(attachment, object));
+  const ComPtr<IJSONObject> object = ToJSON(attachment);
   EXPECT_EQ(Member<String>(object, "name"), "a.txt");
   EXPECT_EQ(Member<String>(object, "data"), "aGk=");
 }

@@ -290,7 +290,7 @@ TEST(FeatureDataset, HoldsClassesOfItsReference) {
   TestGeodatabase database;
   ComPtr<IJSONObject> definition;
   ComPtr<IDataset> water;
-  Must(ParseJSON(R"({"spatialReference": 25832})", definition.Out()));
+  definition = ParseJSON(R"({"spatialReference": 25832})");
   ASSERT_OK(database->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition, water.Out()));
   Class pipes = Pipes(), elsewhere = Class("elsewhere").Points(4326);
   pipes.info.parent = elsewhere.info.parent = water->Id();
@@ -330,8 +330,7 @@ TEST(Describe, LeavesOutWhatIsNotPublished) {
   database.Relate("pipe_secrets", pipes, database.Create(Class("secrets").Integer("pipe")), "pipe");
   const auto json = MakeJSONObject();
   ASSERT_OK(pipes->Describe({{{"PIPES", 4}, {"valves", 7}}, {}, {"object_id", "kind", "material"}}, json));
-  String text;
-  Must(json->ToText(&text));
+  const String text = json->ToText();
   for (const char* part :
        {R"("layerId":4)", R"("subtypeField":"kind")", "Plastic", "Service", R"("destinationLayerId":7)"}) {
     EXPECT_THAT(text, HasSubstr(part));

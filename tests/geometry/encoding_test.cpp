@@ -17,11 +17,7 @@ String Encoded(const ShapeOutput& output, const Shape& shape) {
   return out;
 }
 
-Grid GridFrom(const char* parameters) {
-  ComPtr<IJSONObject> json;
-  EXPECT_EQ(ParseJSON(parameters, json.Out()), S_OK);
-  return ReadGrid(json, Reference(25832));
-}
+Grid GridFrom(const char* parameters) { return ReadGrid(ParseJSON(parameters), Reference(25832)); }
 
 TEST(Encoding, EveryKindReadsBackFromEveryFormat) {
   for (const String& json : Specimens()) {

@@ -133,7 +133,7 @@ TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
   HttpClient client = Open();
   handler = [](RestCall& call) {
     AnswerBytes(call.response, "<script>");
-    Must(call.response.Properties()->Parse(call.request.input));
+    call.response.properties = ParseJSON(call.request.input);
   };
   const struct {
     const char* properties;

@@ -60,11 +60,7 @@ TEST(Finish, MakesAnAnswerOfWhateverAHandlerLeft) {
     const char* body;
   } cases[] = {
       {[](TestCall&) {}, 200, "{}"},
-      {[](TestCall& call) {
-         call.response.body = MakeJSONObject();
-         query<IJSONObject>(call.response.body.Object())->Put("a", 1);
-       },
-       200, R"({"a":1})"},
+      {[](TestCall& call) { call.response.body = ParseJSON(R"({"a":1})"); }, 200, R"({"a":1})"},
       {[](TestCall& call) {
          AnswerBytes(call.response, "stale");
          call.response.Properties()->Put("Not-Modified", true);
@@ -112,8 +108,7 @@ TEST(AnswerError, OfAJobGoesIntoItsFileAndStillEndsTheCaller) {
 }
 
 TEST(RedactedText, HidesSecretsAtEveryDepth) {
-  ComPtr<IJSONObject> json;
-  ASSERT_OK(ParseJSON(R"({"keywords":"a","userToken":"t","list":[{"apiKEY":{"x":1},"n":2}]})", json.Out()));
+  const ComPtr<IJSONObject> json = ParseJSON(R"({"keywords":"a","userToken":"t","list":[{"apiKEY":{"x":1},"n":2}]})");
   EXPECT_EQ(RedactedText(json), R"({"keywords":"a","userToken":"***","list":[{"apiKEY":"***","n":2}]})");
 }
 

@@ -11,19 +11,19 @@
 namespace kelvo {
 namespace {
 
-// In hexadecimal digits, or "failed".
+// In hexadecimal digits.
 String Written(const std::function<void(AMFWriter&)>& write) {
   const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   AMFWriter writer(stream);
   write(writer);
-  return writer.Finish() == S_OK ? EncodeHex(stream->Bytes()) : "failed";
+  writer.Finish();
+  return EncodeHex(stream->Bytes());
 }
 
 String Digits(std::string_view spaced) { return Replace(spaced, " ", ""); }
 
 TEST(AMFWriter, WritesValuesAtTheEdgesOfTheirForms) {
-  ComPtr<IJSONObject> object;
-  test::Must(ParseJSON(R"({"a":[true]})", object.Out()));
+  const ComPtr<IJSONObject> object = ParseJSON(R"({"a":[true]})");
   const std::pair<Variant, const char*> cases[] = {
       {0x7F, "04 7f"},
       {0x80, "04 8100"},
@@ -71,7 +71,7 @@ TEST(AMFWriter, RefusesWhatNobodyCouldRead) {
       [](AMFWriter& w) { w.ReferTypedObject(0); },
       [](AMFWriter& w) { w.StartTypedObject("C", 1, false, nullptr), w.EndTraits(), w.WriteNull(), w.EndObject(); },
   };
-  for (const auto& misuse : misuses) EXPECT_EQ(Written(misuse), "failed") << &misuse - misuses;
+  for (const auto& misuse : misuses) EXPECT_EQ(Guarded([&] { Written(misuse); }), E_FAIL) << &misuse - misuses;
 }
 
 }  // namespace

@@ -12,22 +12,10 @@
 namespace kelvo {
 namespace {
 
-ComPtr<IJSONObject> Parsed(std::string_view text) {
-  ComPtr<IJSONObject> object;
-  EXPECT_EQ(ParseJSON(text, object.Out()), S_OK) << text;
-  return object;
-}
-
-String TextOf(IJSONObject* object) {
-  String text;
-  EXPECT_EQ(object->ToText(&text), S_OK);
-  return text;
-}
-
 String Nested(size_t depth) { return R"({"a":)" + String(depth - 1, '[') + String(depth - 1, ']') + "}"; }
 
 TEST(JSONDocument, TellsKindsApartAndKeepsIntegersExact) {
-  const auto object = Parsed(R"({"n":null,"b":true,"i":5.0,"big":9007199254740993,"huge":9223372036854775808,
+  const auto object = ParseJSON(R"({"n":null,"b":true,"i":5.0,"big":9007199254740993,"huge":9223372036854775808,
                                  "d":0.1,"tiny":1e-999,"t":"12","o":{},"a":[7,"7"]})");
   const std::pair<const char*, JSONKind> kinds[] = {
       {"N", JSONKind::absent},    {"n", JSONKind::null}, {"b", JSONKind::boolean}, {"i", JSONKind::integer},
@@ -41,26 +29,22 @@ TEST(JSONDocument, TellsKindsApartAndKeepsIntegersExact) {
   EXPECT_EQ(Member<String>(object, "b"), "true");
   for (const char* key : {"n", "o", "a"}) EXPECT_FALSE(Member<String>(object, key)) << key;
 
-  Variant value;
-  EXPECT_EQ(object->GetVariant("none", &value), S_FALSE);
-  EXPECT_EQ(object->GetVariant("n", &value), S_OK);
-  EXPECT_EQ(value.Type(), VT_NULL);
-  Date date = 0;
-  EXPECT_EQ(object->GetDate("t", &date), S_OK);
-  EXPECT_EQ(ToMoment(date), 12);
+  EXPECT_EQ(object->GetVariant("none").Type(), VT_EMPTY);
+  EXPECT_EQ(object->GetVariant("n").Type(), VT_NULL);
+  EXPECT_EQ(ToMoment(object->GetDate("t").value()), 12);
 
   const auto array = *Member<ComPtr<IJSONArray>>(object, "a");
   String text;
   int32_t number = 0;
-  EXPECT_EQ(array->Get(0, &text), S_FALSE);
-  EXPECT_EQ(array->Get(1, &number), S_FALSE);
+  EXPECT_FALSE(array->Get(0, &text));
+  EXPECT_FALSE(array->Get(1, &number));
   EXPECT_EQ(array->Kind(-1), JSONKind::absent);
 }
 
 TEST(JSONDocument, ReadsEverySpellingOfANumberExactly) {
   for (const String text : {"-0.5", "1.5E+3", "-2e-7", "0.30000000000000004", "1.7976931348623157e308", "5e-324",
                             "-123456789012345678901234567890.5", "2.2250738585072011123456789012345678e-308"}) {
-    EXPECT_EQ(Member<double>(Parsed(R"({"a":)" + text + "}"), "a"), std::strtod(text.c_str(), nullptr)) << text;
+    EXPECT_EQ(Member<double>(ParseJSON(R"({"a":)" + text + "}"), "a"), std::strtod(text.c_str(), nullptr)) << text;
   }
 }
 
@@ -81,30 +65,28 @@ TEST(JSONDocument, RefusesWhatIsNotWhollyOneObject) {
                           Nested(500'000),
                           R"({"a":)" + String(100'000, '9') + "}"};
   for (const String& text : texts) {
-    const auto object = Parsed(R"({"old":1})");
     ClearErrorInfo();
-    EXPECT_EQ(object->Parse(text), E_INVALIDARG) << text.substr(0, 30);
-    EXPECT_EQ(object->Count(), 0);
+    EXPECT_FALSE(TryParseJSON(text)) << text.substr(0, 30);
+    EXPECT_FALSE(TakeErrorInfo());
+    EXPECT_EQ(Guarded([&] { ParseJSON(text); }), E_INVALIDARG) << text.substr(0, 30);
     EXPECT_TRUE(TakeErrorInfo());
   }
-  EXPECT_EQ(TextOf(Parsed(Nested(256))), Nested(256));
-  EXPECT_EQ(TextOf(Parsed("")), "{}");
+  EXPECT_EQ(ParseJSON(Nested(256))->ToText(), Nested(256));
+  EXPECT_EQ(ParseJSON("")->ToText(), "{}");
 }
 
 TEST(JSONDocument, KeepsOrderAndSharesChildren) {
-  const auto object = Parsed(R"({"a":1,"b":2,"a":3,"c":4})");
-  ComPtr<IJSONArray> child;
-  test::Must(object->AddArray("c", child.Out()));
-  test::Must(object->Remove("b"));
+  const auto object = ParseJSON(R"({"a":1,"b":2,"a":3,"c":4})");
+  const ComPtr<IJSONArray> child = object->AddArray("c");
+  object->Remove("b");
   object->Put("b", "again");
-  test::Must(object->AddRaw("raw", R"({"x": 1})"));
+  object->AddRaw("raw", R"({"x": 1})");
   child->Put(1.5);
-  EXPECT_EQ(TextOf(object), R"({"a":3,"c":[1.5],"b":"again","raw":{"x": 1}})");
+  EXPECT_EQ(object->ToText(), R"({"a":3,"c":[1.5],"b":"again","raw":{"x": 1}})");
   EXPECT_EQ(Member<int32_t>(*Member<ComPtr<IJSONObject>>(object, "raw"), "x"), 1);
 
   child->Put(object);
-  String text;
-  EXPECT_EQ(object->ToText(&text), E_FAIL);
+  EXPECT_THROW(object->ToText(), HResultError);
   child->RemoveAll();
 }
 
@@ -113,20 +95,18 @@ TEST(JSONDocument, ObjectsWithVeryManyKeysStayQuickAndInOrder) {
   constexpr int32_t kCount = 100'000;
   String text = "{";
   for (int32_t i = 0; i < kCount; ++i) text += '"' + std::to_string(i) + "\":" + std::to_string(i) + ',';
-  const auto object = Parsed(text + R"("3":-3})");
+  const auto object = ParseJSON(text + R"("3":-3})");
   for (int32_t i = 0; i < kCount; ++i) {
-    if (i % 3 != 0) test::Must(object->Remove(std::to_string(i)));
+    if (i % 3 != 0) object->Remove(std::to_string(i));
   }
   object->Put("1", 1);
   ASSERT_EQ(object->Count(), kCount / 3 + 2);
-  String key;
+  const std::span<JSONMember> members = object->Members();
   for (int32_t i = 0; i <= kCount / 3; ++i) {
-    ASSERT_EQ(object->GetAt(i, &key, nullptr), S_OK);
-    ASSERT_EQ(key, std::to_string(3 * i));
-    ASSERT_EQ(Member<int32_t>(object, key), i == 1 ? -3 : 3 * i);
+    ASSERT_EQ(members[i].key, std::to_string(3 * i));
+    ASSERT_EQ(Member<int32_t>(object, members[i].key), i == 1 ? -3 : 3 * i);
   }
-  test::Must(object->GetAt(object->Count() - 1, &key, nullptr));
-  EXPECT_EQ(key, "1");
+  EXPECT_EQ(members.back().key, "1");
 }
 
 TEST(JSONDocument, AddsThePlatformsObjectsAsValues) {
@@ -146,9 +126,9 @@ TEST(JSONDocument, AddsThePlatformsObjectsAsValues) {
   test::Must(properties->SetProperty("ratio", 0.1f));
 
   const auto object = MakeJSONObject();
-  EXPECT_EQ(object->Add("set", properties), S_OK);
-  EXPECT_EQ(object->Add("zone", zone), E_INVALIDARG);
-  EXPECT_EQ(TextOf(object), R"({"set":{"ids":[4],"blob":"YWJj","at":"1970-01-01T00:00:00+01:30","ratio":0.1}})");
+  object->Put("set", properties);
+  EXPECT_EQ(Guarded([&] { object->Put("zone", zone); }), E_INVALIDARG);
+  EXPECT_EQ(object->ToText(), R"({"set":{"ids":[4],"blob":"YWJj","at":"1970-01-01T00:00:00+01:30","ratio":0.1}})");
 }
 
 TEST(JSONDocument, FormValuesGetATypeOnlyWhenNothingIsLost) {
@@ -159,25 +139,22 @@ TEST(JSONDocument, FormValuesGetATypeOnlyWhenNothingIsLost) {
   const auto object = MakeJSONObject();
   ClearErrorInfo();
   for (const auto& [text, kind] : cases) {
-    ASSERT_EQ(AddFormValue(object, "key", text), S_OK);
+    AddFormValue(object, "key", text);
     EXPECT_EQ(object->Kind("key"), kind) << text;
     EXPECT_EQ(Member<String>(object, "key"), text);
   }
   EXPECT_FALSE(TakeErrorInfo());
-  test::Must(AddFormValue(object, "key", " [1, {}] "));
-  EXPECT_EQ(TextOf(object), R"({"key":[1,{}]})");
+  AddFormValue(object, "key", " [1, {}] ");
+  EXPECT_EQ(object->ToText(), R"({"key":[1,{}]})");
 }
 
 TEST(JSONDocument, ReadsFilesByTheirMarkAndRefusesEmptyOnes) {
-  ComPtr<IJSONArray> array;
   const ComPtr<IMemoryStream> stream =
       CreateMemoryStream(String("\xFF\xFE[\0"
                                 "1\0]\0",
                                 8));
-  ASSERT_EQ(ReadJSON(stream, array.Out()), S_OK);
-  EXPECT_EQ(array->Count(), 1);
-  EXPECT_EQ(ReadJSON(stream, array.Out()), E_INVALIDARG);
-  EXPECT_FALSE(array);
+  EXPECT_EQ(ReadJSON<IJSONArray>(stream)->Count(), 1);
+  EXPECT_EQ(Guarded([&] { ReadJSON<IJSONArray>(stream); }), E_INVALIDARG);
 }
 
 }  // namespace

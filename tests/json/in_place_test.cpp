@@ -20,49 +20,38 @@ String LongList(std::string_view last) {
 
 ComPtr<IJSONArray> RowsOf(IJSONObject* document) {
   ComPtr<IJSONObject> layer;
-  test::Must(Member<ComPtr<IJSONArray>>(document, "layers").value()->Get(0, layer.Out()));
+  Member<ComPtr<IJSONArray>>(document, "layers").value()->Get(0, &layer);
   return Member<ComPtr<IJSONArray>>(layer, "rows").value();
 }
 
 TEST(JSONInPlace, ReadsAndWritesLikeAnyDocument) {
   const String text = LongList("7");
-  ComPtr<IJSONObject> document, row;
-  ASSERT_EQ(ParseJSONInPlace(text, document.Out()), S_OK);
-  String written;
-  ASSERT_EQ(document->ToText(&written), S_OK);
-  EXPECT_EQ(written, text);
+  const ComPtr<IJSONObject> document = ParseJSONInPlace(text);
+  EXPECT_EQ(document->ToText(), text);
 
   const ComPtr<IJSONArray> rows = RowsOf(document);
   for (int32_t id = 0; id < kCount; ++id) {
     ASSERT_EQ(rows->Kind(id), JSONKind::object);
-    ASSERT_EQ(PeekObject(rows, id, row.Out()), S_OK);
-    ASSERT_EQ(Member<int32_t>(row, "id"), id);
+    ASSERT_EQ(Member<int32_t>(PeekObject(rows, id), "id"), id);
   }
-  EXPECT_EQ(PeekObject(rows, kCount, row.Out()), S_FALSE);
-  Variant value;
-  ASSERT_EQ(rows->GetVariant(kCount - 1, &value), S_OK);
-  EXPECT_EQ(Member<int32_t>(query<IJSONObject>(value.Object()), "id"), kCount - 1);
+  EXPECT_FALSE(PeekObject(rows, kCount));
+  EXPECT_EQ(Member<int32_t>(query<IJSONObject>(rows->GetVariant(kCount - 1).Object()), "id"), kCount - 1);
 }
 
 TEST(JSONInPlace, KeepsWhatWasGotButNotWhatWasPeekedAt) {
   const String text = LongList("{}");
-  ComPtr<IJSONObject> document, row;
-  ASSERT_EQ(ParseJSONInPlace(text, document.Out()), S_OK);
+  const ComPtr<IJSONObject> document = ParseJSONInPlace(text);
   const ComPtr<IJSONArray> rows = RowsOf(document);
-  ASSERT_EQ(PeekObject(rows, kCount, row.Out()), S_OK);
-  row->Put("peeked", true);
-  ASSERT_EQ(rows->Get(kCount, row.Out()), S_OK);
+  PeekObject(rows, kCount)->Put("peeked", true);
+  ComPtr<IJSONObject> row;
+  ASSERT_TRUE(rows->Get(kCount, &row));
   row->Put("got", true);
-  String written;
-  ASSERT_EQ(document->ToText(&written), S_OK);
-  EXPECT_EQ(written, LongList(R"({"got":true})"));
+  EXPECT_EQ(document->ToText(), LongList(R"({"got":true})"));
 }
 
 TEST(JSONInPlace, ChecksTheWholeTextAtOnce) {
-  ComPtr<IJSONObject> document;
-  EXPECT_EQ(ParseJSONInPlace(LongList(R"({"id":1e999})"), document.Out()), E_INVALIDARG);
-  EXPECT_EQ(ParseJSONInPlace("[]", document.Out()), E_INVALIDARG);
-  ClearErrorInfo();
+  EXPECT_THROW(ParseJSONInPlace(LongList(R"({"id":1e999})")), HResultError);
+  EXPECT_THROW(ParseJSONInPlace("[]"), HResultError);
 }
 
 }  // namespace

@@ -34,9 +34,7 @@ constexpr ParameterKey<Sample> kKeys[] = {
 };
 
 HRESULT Read(std::string_view json, Sample* sample) {
-  ComPtr<IJSONObject> input;
-  Must(ParseJSON(json, input.Out()));
-  return TableOf<kKeys>.Read(input, sample);
+  return Guarded([&] { TableOf<kKeys>.Read(json, sample); });
 }
 
 TEST(Parameters, AreReadAsFormsAndDocumentsSpellThem) {

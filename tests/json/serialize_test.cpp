@@ -11,9 +11,9 @@ namespace kelvo {
 namespace {
 
 struct Label : Object<IJSONSerialize> {
-  HRESULT WriteJSON(IPropertySet*, IJSONObject* object) noexcept override { return object->Add("text", text); }
+  HRESULT WriteJSON(IPropertySet*, IJSONObject* object) noexcept override { return object->Put("text", text), S_OK; }
   HRESULT ReadJSON(IPropertySet*, IJSONObject* object) noexcept override {
-    return object->Get("text", &text) == S_OK ? S_OK : E_INVALIDARG;
+    return object->Get("text", &text) ? S_OK : E_INVALIDARG;
   }
 
   String text;
@@ -29,32 +29,24 @@ TEST(JSONSerialize, ElementsWriteAndReadThemselves) {
   const auto label = Make<Label>();
   label->text = "Main St";
   const auto array = MakeJSONArray();
-  EXPECT_EQ(AppendJSON(array, nullptr, label), S_OK);
-  EXPECT_EQ(AppendJSON(array, nullptr, MakeJSONObject()), S_FALSE);
-  test::Must(array->AddObject());
+  AppendJSON(array, nullptr, label);
+  AppendJSON(array, nullptr, MakeJSONObject());
+  ASSERT_EQ(array->Count(), 1);
+  array->AddObject();
 
-  ComPtr<IUnknown> read;
-  ASSERT_EQ(ReadElement(array, 0, "Label", nullptr, read.Out()), S_OK);
-  EXPECT_EQ(dynamic_cast<Label*>(read.Get())->text, "Main St");
-  EXPECT_EQ(ReadElement(array, 1, "Label", nullptr, read.Out()), E_INVALIDARG);
-  EXPECT_FALSE(read);
-  EXPECT_EQ(ReadElement(array, 0, "Secret", nullptr, read.Out()), REGDB_E_CLASSNOTREG);
+  const auto read = [&](int32_t index, const char* type) { return ReadElement(array, index, type, nullptr); };
+  EXPECT_EQ(dynamic_cast<Label*>(read(0, "Label").Get())->text, "Main St");
+  EXPECT_EQ(Guarded([&] { read(1, "Label"); }), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { read(0, "Secret"); }), REGDB_E_CLASSNOTREG);
 }
 
 TEST(JSONSerialize, APropertySetIsReplacedMemberByMember) {
   constexpr std::string_view kText = R"({"b":null,"a":[1]})";
-  ComPtr<IJSONObject> source;
   ComPtr<IPropertySet> properties;
-  test::Must(ParseJSON(kText, source.Out()));
   test::Must(CreatePropertySet(properties.Out()));
   test::Must(properties->SetProperty("old", 1));
-  ASSERT_EQ(FromJSON(source, nullptr, properties), S_OK);
-
-  const auto target = MakeJSONObject();
-  String text;
-  ASSERT_EQ(ToJSON(properties, nullptr, target), S_OK);
-  test::Must(target->ToText(&text));
-  EXPECT_EQ(text, kText);
+  FromJSON(ParseJSON(kText), properties);
+  EXPECT_EQ(ToJSON(properties)->ToText(), kText);
 }
 
 }  // namespace

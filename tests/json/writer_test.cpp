@@ -16,7 +16,7 @@ namespace {
 String Written(const std::function<void(JSONWriter&)>& write) {
   JSONWriter writer;
   write(writer);
-  EXPECT_EQ(writer.Finish(), S_OK);
+  writer.Finish();
   return writer.TakeText();
 }
 
@@ -89,14 +89,12 @@ TEST(JSONWriter, LongRandomTextsReadBack) {
     for (size_t count = random() % 1500; count > 0; --count) text += pieces[random() % std::size(pieces)];
     AppendJSONText(&appended, text);
     ASSERT_EQ(Spelt(text), appended);
-    ComPtr<IJSONArray> array;
-    ASSERT_EQ(ParseJSON("[" + appended + "]", array.Out()), S_OK);
-    ASSERT_EQ(array->Get(0, &read), S_OK);
+    ASSERT_TRUE(ParseJSON<IJSONArray>("[" + appended + "]")->Get(0, &read));
     ASSERT_EQ(read, Replace(text, "\xFF", "\uFFFD"));
   }
 }
 
-TEST(JSONWriter, MisuseFailsAndLeavesNoText) {
+TEST(JSONWriter, RefusesWhatWouldBeNoJSON) {
   const std::function<void(JSONWriter&)> misuses[] = {
       [](JSONWriter& w) { w.StartObject(); },
       [](JSONWriter& w) { w.StartObject(), w.EndArray(), w.EndObject(); },
@@ -106,12 +104,7 @@ TEST(JSONWriter, MisuseFailsAndLeavesNoText) {
       [](JSONWriter& w) { w.Write({}, 1), w.Write({}, 2); },
       [](JSONWriter& w) { w.StartArray(), w.Rewind(0), w.EndArray(); },
   };
-  for (const auto& misuse : misuses) {
-    JSONWriter writer;
-    misuse(writer);
-    EXPECT_EQ(writer.Finish(), E_FAIL) << &misuse - misuses;
-    EXPECT_EQ(writer.TakeText(), "");
-  }
+  for (const auto& misuse : misuses) EXPECT_EQ(Guarded([&] { Written(misuse); }), E_FAIL) << &misuse - misuses;
 }
 
 TEST(JSONWriter, RewindsUnfinishedValuesAndStreamsOnlyWhatIsReleased) {
@@ -136,16 +129,14 @@ TEST(JSONWriter, RewindsUnfinishedValuesAndStreamsOnlyWhatIsReleased) {
   }
   EXPECT_GT(stream->Bytes().size(), 300'000u);
   writer.EndArray();
-  ASSERT_EQ(writer.Finish(), S_OK);
+  writer.Finish();
   EXPECT_TRUE(stream->Bytes() == expected + "]");
 }
 
 TEST(JSONWriter, TellsTheFailureOfItsStream) {
   const ComPtr<IStream> readOnly = OpenFile("/proc/self/exe");
   JSONWriter writer(readOnly);
-  writer.Write({}, String(200'000, 'x'));
-  EXPECT_EQ(writer.Finish(), readOnly->Write("x", 1));
-  EXPECT_TRUE(Failed(writer.Result()));
+  EXPECT_EQ(Guarded([&] { writer.Write({}, String(200'000, 'x')); }), readOnly->Write("x", 1));
 }
 
 }  // namespace

@@ -30,8 +30,7 @@ class AttachmentEdits : public EditTest {
       json =
           Replace(Replace(json, "$" + id.substr(1, 1), id), "$" + ToLower(id.substr(1, 1)), ToLower(id.substr(1, 36)));
     }
-    ComPtr<IJSONArray> array;
-    Must(ParseJSON(json, array.Out()));
+    const ComPtr<IJSONArray> array = ParseJSON<IJSONArray>(json);
     return InUnit(*layer, [&] { operation(*layer, array, options, outcome); });
   }
   HRESULT DeleteIds(const std::vector<int64_t>& ids, int64_t parent = 0) {

@@ -117,8 +117,7 @@ TEST(FieldDescription, HasTheMembersOfItsType) {
   for (const auto& [field, expected] : cases) {
     const auto json = MakeJSONObject();
     WriteFieldJSON(json, field, true);
-    String text;
-    Must(json->ToText(&text));
+    const String text = json->ToText();
     EXPECT_EQ(text, expected);
   }
 }

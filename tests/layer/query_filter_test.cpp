@@ -29,9 +29,10 @@ class QueryFilterSetUp : public ::testing::Test {
   HRESULT SetUpFilter(std::string_view json, bool geoJson = false) {
     QueryParameters parameters;
     filter = MakeFilter();
-    RETURN_IF_FAILED(kQueryParameters.Read(json, &parameters));
-    return GuardedOut(&filter->Value(),
-                      [&] { return SetupQueryFilter(parameters, geoJson, *layer, Reference(), kMaxRecordCount); });
+    return GuardedOut(&filter->Value(), [&] {
+      kQueryParameters.Read(json, &parameters);
+      return SetupQueryFilter(parameters, geoJson, *layer, Reference(), kMaxRecordCount);
+    });
   }
 
   const QueryFilter& FilterOf(std::string_view json, bool geoJson = false) {
@@ -121,8 +122,7 @@ TEST_F(QueryFilterSetUp, RefusesHiddenFieldsAndForeignSql) {
 TEST_F(QueryFilterSetUp, TheDescriptionListsOnlyVisibleIndexedFields) {
   const auto json = MakeJSONObject();
   AddFullTextSearchableFields(json, *layer);
-  String text;
-  Must(json->ToText(&text));
+  const String text = json->ToText();
   EXPECT_EQ(text, R"({"fullTextSearchableFields":["name"]})");
 }
 

@@ -23,19 +23,15 @@ class RootDocument : public LayerTest {
     QueryJSON(info, {capabilities, true}, json);
     return json;
   }
-  String Text(std::string_view capabilities) {
-    String text;
-    Must(Document(capabilities)->ToText(&text));
-    return text;
-  }
+  String Text(std::string_view capabilities) { return Document(capabilities)->ToText(); }
 
   ServiceFacts info;
 };
 
 TEST_F(RootDocument, APlainServiceHasTheseMembersInThisOrder) {
   const ComPtr<IJSONObject> json = Document("Query");
-  std::vector<String> keys(json->Count());
-  for (int32_t i = 0; i < json->Count(); ++i) Must(json->GetAt(i, &keys[i], nullptr));
+  std::vector<String> keys;
+  for (const JSONMember& member : json->Members()) keys.push_back(member.key);
   EXPECT_EQ(Join(keys, " "),
             "currentVersion serviceDescription hasVersionedData hasArchivedData hasBranchVersionedData "
             "supportsDisconnectedEditing supportsDatumTransformation supportsReturnServiceEditsOption "

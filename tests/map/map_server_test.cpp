@@ -45,7 +45,7 @@ class MapService : public testing::Test {
   String Run(std::string_view operation, std::string_view json, int32_t layer = 0) {
     AskedLayer asked{layer};
     const auto read = [&](const auto& table, auto* parameters) {
-      ThrowIfFailed(table.Read(json, parameters));
+      table.Read(json, parameters);
       if (layer < 0) asked = ReadDynamicLayer(parameters->input);
     };
     if (operation == "query") {
@@ -80,8 +80,7 @@ TEST_F(MapService, ALayerWithoutDataSpoilsNothingElse) {
   ComPtr<IJSONArray> layers, tables;
   ASSERT_OK(m_server->DescribeLayers(layers.Out(), tables.Out()));
   EXPECT_EQ(layers->Count(), 2);
-  String text;
-  Must(layers->ToText(&text));
+  const String text = layers->ToText();
   EXPECT_THAT(text, HasSubstr(R"("timeExtent":[1578614400000,1580342400000])"));
 }
 

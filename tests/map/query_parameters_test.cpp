@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "com/error_info.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -9,7 +10,7 @@ namespace {
 
 QueryParameters Read(std::string_view json) {
   QueryParameters parameters;
-  Must(kQueryParameters.Read(json, &parameters));
+  kQueryParameters.Read(json, &parameters);
   return parameters;
 }
 
@@ -30,8 +31,38 @@ TEST(QueryParameters, ATimeHasOneEndOrTwo) {
     EXPECT_FALSE(Read(Format(R"({"time": %s})", open)).time) << open;
   }
   for (const char* wrong : {R"("2000-01-01,2010-01-01")", "[2000, 1000]", R"({"start": 1000})"}) {
-    QueryParameters parameters;
-    EXPECT_EQ(kQueryParameters.Read(Format(R"({"time": %s})", wrong), &parameters), E_PARAMETER_VALUE) << wrong;
+    EXPECT_EQ(Guarded([&] { Read(Format(R"({"time": %s})", wrong)); }), E_PARAMETER_VALUE) << wrong;
+  }
+}
+
+TEST(QueryParameters, MakeAFilter) {
+  const QueryFilter filter = FilterOf(Read(R"({"where":"a = 1","objectIds":"3, 1","geometry":"0,0,2,3","inSR":4326,
+      "geometryType":"kelvoGeometryEnvelope","spatialRel":"kelvoSpatialRelWithin"})"));
+  EXPECT_EQ(filter.where, "a = 1");
+  EXPECT_THAT(filter.ids->Items(), testing::ElementsAre(1, 3));
+  EXPECT_EQ(filter.geometry->Bounds().yMax, 3);
+  EXPECT_EQ(filter.geometry->reference->Code(), 4326);
+  EXPECT_EQ(filter.relation, SpatialRelation::Within);
+  EXPECT_EQ(Read(R"({"outSR":{"code":3857}})").outSR->Code(), 3857);
+}
+
+TEST(QueryParameters, EmptyFormFieldsAreNoCriteriaButAnEmptyListIs) {
+  const QueryFilter empty = FilterOf(Read(R"({"objectIds":"","geometry":"","outSR":null,"spatialRel":" "})"));
+  EXPECT_FALSE(empty.ids || empty.geometry);
+  EXPECT_TRUE(FilterOf(Read(R"({"objectIds":[]})")).ids);
+}
+
+TEST(QueryParameters, AnUnreadableOneIsNamed) {
+  const std::pair<const char*, const char*> cases[] = {{"objectIds", R"("1, 2 OR 1=1")"},
+                                                       {"objectIds", "[1.5]"},
+                                                       {"geometry", R"({"type":"Point"})"},
+                                                       {"geometry", "5"},
+                                                       {"spatialRel", R"("near")"},
+                                                       {"outSR", "999999999"},
+                                                       {"where", "[1]"}};
+  for (const auto& [key, value] : cases) {
+    ASSERT_EQ(Guarded([&] { Read(String("{\"") + key + "\":" + value + "}"); }), E_PARAMETER_VALUE) << value;
+    EXPECT_EQ(TakeErrorInfo()->description, String("Invalid value for parameter: ") + key + ".");
   }
 }
 

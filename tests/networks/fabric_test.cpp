@@ -78,11 +78,11 @@ TEST(Fabric, ATypingErrorInARecordIsNotTakenForNoRecord) {
       {R"({"record": {}})", E_INVALIDARG},
   };
   for (const auto& [text, expected] : cases) {
-    ComPtr<IJSONObject> input;
-    Must(ParseJSON(text, input.Out()));
-    Guid record = NewGuid();
-    EXPECT_EQ(ReadRecord(input, "record", &record), expected) << text;
-    EXPECT_EQ(record != kNullGuid, expected == S_OK) << text;
+    const ComPtr<IJSONObject> input = ParseJSON(text);
+    std::optional<Guid> record;
+    const HRESULT read = Guarded([&] { record = ReadRecord(input, "record"); });
+    EXPECT_EQ(Failed(read) ? read : record ? S_OK : S_FALSE, expected) << text;
+    EXPECT_NE(record, kNullGuid) << text;
   }
 }
 

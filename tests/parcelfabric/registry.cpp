@@ -116,8 +116,8 @@ std::vector<String> Registry::ErrorsNow() {
 }
 
 String MembersOf(const Answer& answer) {
-  std::vector<String> keys(answer.json->Count());
-  for (int32_t i = 0; i < answer.json->Count(); ++i) Must(answer.json->GetAt(i, &keys[i], nullptr));
+  std::vector<String> keys;
+  for (const JSONMember& member : answer.json->Members()) keys.push_back(member.key);
   return Join(keys, ",");
 }
 

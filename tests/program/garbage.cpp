@@ -24,19 +24,16 @@ struct Spoiler {
   String Text(const Variant& value) {
     if (left-- == 0) return String(replacement);
     std::vector<String> items;
-    Variant child;
     if (const auto object = query<IJSONObject>(value.Object())) {
-      for (int32_t i = 0; i < object->Count(); ++i) {
-        String key;
-        Must(object->GetAt(i, &key, &child));
-        if (const String text = Text(child); !text.empty()) items.push_back(Plain(key) + ":" + text);
+      for (auto& [key, node] : object->Members()) {
+        if (const String text = Text(node.Value()); !text.empty()) items.push_back(Plain(key) + ":" + text);
       }
       return "{" + Join(items, ",") + "}";
     }
     const auto array = query<IJSONArray>(value.Object());
     if (!array) return Plain(value);
-    for (int32_t i = 0; array->GetVariant(i, &child) == S_OK; ++i) {
-      if (const String text = Text(child); !text.empty()) items.push_back(text);
+    for (int32_t i = 0; i < array->Count(); ++i) {
+      if (const String text = Text(array->GetVariant(i)); !text.empty()) items.push_back(text);
     }
     return "[" + Join(items, ",") + "]";
   }
@@ -123,9 +120,8 @@ const std::vector<String>& HostileValues() {
 
 std::vector<String> SpoiltDocuments(const String& json) {
   const auto holder = MakeJSONObject();
-  Variant document;
-  Must(AddFormValue(holder, "document", json));
-  Must(holder->GetVariant("document", &document));
+  AddFormValue(holder, "document", json);
+  const Variant document = holder->GetVariant("document");
   std::vector<String> spoilt;
   for (int position = 1;; ++position) {
     for (const char* replacement : kFalseValues) {

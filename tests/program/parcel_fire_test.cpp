@@ -110,7 +110,7 @@ class KilledInAFabric : public Desk, public ::testing::TestWithParam<const char*
     const auto features = Member<ComPtr<IJSONArray>>(found.Json(), "features").value();
     Holding holding;
     ComPtr<IJSONObject> feature;
-    for (int32_t i = 0; features->Get(i, feature.Out()) == S_OK; ++i) {
+    for (int32_t i = 0; features->Get(i, &feature); ++i) {
       const auto attributes = Member<ComPtr<IJSONObject>>(feature, "attributes").value();
       const Shape shape = ReadShape(Member<ComPtr<IJSONObject>>(feature, "geometry").value(), GeometryType::Polygon);
       holding.parcels.push_back({GuidOf(Member<String>(attributes, "global_id").value()).value(), table});

@@ -101,11 +101,10 @@ TEST(EveryParameter, OfAQueryChangesItsAnswer) {
   for (const auto& [name, value, beside, format, layer] : kEffects) {
     covered.insert(name);
     const auto ask = [&](bool withIt) {
-      ComPtr<IJSONObject> input;
-      Must(ParseJSON(Format(R"({"where": "1=1", "outFields": "*"%s%s})", *beside ? ", " : "", beside), input.Out()));
-      if (withIt) Must(input->AddRaw(name, value));
-      String text;
-      Must(input->ToText(&text));
+      const ComPtr<IJSONObject> input =
+          ParseJSON(Format(R"({"where": "1=1", "outFields": "*"%s%s})", *beside ? ", " : "", beside));
+      if (withIt) input->AddRaw(name, value);
+      const String text = input->ToText();
       return service.Ask(layer, "query", text, format);
     };
     const Answer without = ask(false);

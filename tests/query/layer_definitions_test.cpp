@@ -19,12 +19,12 @@ TEST(LayerDefinitions, ComeInThreeForms) {
   };
   for (const auto& [json, expected] : cases) {
     LayerDefinitions definitions;
-    const HRESULT read = Take(Json(Format(R"({"layerDefs": %s})", json)), "layerDefs", &definitions);
+    const bool isRead = Take(Json(Format(R"({"layerDefs": %s})", json)), "layerDefs", &definitions);
     String told;
     for (const auto& [id, layer] : definitions) {
       told += Format(told.empty() ? "%d %s %s;" : " %d %s %s;", id, layer.where, layer.outFields);
     }
-    EXPECT_EQ(read == S_OK ? told : "unread", expected);
+    EXPECT_EQ(isRead ? told : "unread", expected);
   }
 }
 

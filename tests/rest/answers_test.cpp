@@ -23,8 +23,7 @@ TEST(EntityTag, DropsTheBodyOnlyWhenTheClientHasIt) {
 
 struct Reporter : testing::Test {
   String Error(std::string_view member) {
-    ComPtr<IJSONObject> json;
-    Must(ParseJSON(response.body.Bytes(), json.Out()));
+    const ComPtr<IJSONObject> json = ParseJSON(response.body.Bytes());
     return JsonAt(json, Format("error/%s", member));
   }
 

@@ -56,9 +56,7 @@ TEST(JobStatus, HasTheMembersOfItsOperationAndState) {
                          .progress = "7 records",
                          .submitted = 1,
                          .updated = 2};
-    String text;
-    ASSERT_OK(JobStatusDocument(job, 9)->ToText(&text));
-    EXPECT_EQ(text, expected);
+    EXPECT_EQ(JobStatusDocument(job, 9)->ToText(), expected);
   }
 }
 

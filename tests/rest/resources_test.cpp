@@ -15,8 +15,8 @@ using testing::ElementsAre;
 using testing::EndsWith;
 
 std::vector<String> Keys(IJSONObject* object) {
-  std::vector<String> keys(object->Count());
-  for (int32_t i = 0; i < object->Count(); ++i) Must(object->GetAt(i, &keys[i], nullptr));
+  std::vector<String> keys;
+  for (const JSONMember& member : object->Members()) keys.push_back(member.key);
   return keys;
 }
 
@@ -96,7 +96,7 @@ TEST(Resources, ListLayersTablesAndRelationships) {
   EXPECT_THAT(json, EndsWith(R"(,"name":"well_visits"}]})"));
   ComPtr<IJSONObject> layers;
   ASSERT_OK(inner->QueryResourceJSON("LAYERS", "Query", &json));
-  ASSERT_OK(ParseJSON(json, layers.Out()));
+  layers = ParseJSON(json);
   EXPECT_EQ(JsonAt(layers, "layers/*/capabilities"), "Query,Query");
 }
 

@@ -15,12 +15,11 @@ std::vector<RouteOfServer> AllRoutes() {
     const ComPtr<IUnknown> server = CreateLibraryObject(type, type.classId);
     String text;
     Must(query<IRESTRequestHandler>(server)->GetSchema(&text));
-    ComPtr<IJSONObject> schema;
-    Must(ParseJSON(text, schema.Out()));
+    const ComPtr<IJSONObject> schema = ParseJSON(text);
     const auto rows = Member<ComPtr<IJSONArray>>(schema, "routes").value();
     for (int32_t i = 0; i < rows->Count(); ++i) {
       ComPtr<IJSONObject> row;
-      Must(rows->Get(i, row.Out()));
+      rows->Get(i, &row);
       const auto member = [&](const char* key) { return Member<String>(row, key).value(); };
       routes.push_back({type.name, member("path"), member("operation"), member("callers"), member("word"),
                         member("parameters"), member("lenient")});

@@ -157,8 +157,7 @@ TEST_F(ListenersTest, AnEditOverHttpReachesItsSubscriber) {
       "/layers/0/addFeatures", {{"features", R"([{"attributes": {"note": "Seen"}}])"}, {"f", "json"}});
   ASSERT_EQ(added.At("addResults/0/success"), "true") << added.body;
 
-  ComPtr<IJSONObject> message;
-  Must(ParseJSON(subscriber.AwaitMessage(), message.Out()));
+  const ComPtr<IJSONObject> message = ParseJSON(subscriber.AwaitMessage());
   EXPECT_EQ(JsonAt(message, "events/*"), "rowsCreated") << program.Log();
   EXPECT_EQ(JsonAt(message, "service"), program.Url() + "/rest/services/town/Orvane");
 }

@@ -77,7 +77,7 @@ TEST_F(RemovalTest, DataGoesOnlyWhenTheInputFolderSaysThatItCameWithTheService) 
 TEST_F(RemovalTest, AFeatureClassTakesItsFeatureDatasetAlong) {
   ComPtr<IJSONObject> definition;
   ComPtr<IDataset> water;
-  Must(ParseJSON(Format(R"({"spatialReference": %d})", kTestReference), definition.Out()));
+  definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
   Must(town->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition, water.Out()));
   for (const char* name : {"pipes", "valves", "meters"}) {
     Class member = Class(name).Points();

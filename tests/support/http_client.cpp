@@ -45,10 +45,8 @@ String HttpResult::Header(const String& name) const {
 }
 
 ComPtr<IJSONObject> HttpResult::Json() const {
-  ComPtr<IJSONObject> json;
-  if (body.empty() || Failed(ParseJSON(body, json.Out())))
-    throw std::runtime_error("No JSON object: " + body.substr(0, 300));
-  return json;
+  if (ComPtr<IJSONObject> json = body.empty() ? nullptr : TryParseJSON(body)) return json;
+  throw std::runtime_error("No JSON object: " + body.substr(0, 300));
 }
 
 String HttpResult::At(std::string_view path) const {
@@ -57,9 +55,8 @@ String HttpResult::At(std::string_view path) const {
     const auto object = query<IJSONObject>(value.Object());
     const auto array = query<IJSONArray>(value.Object());
     const auto index = static_cast<int32_t>(ParseInteger(step).value_or(-1));
-    if ((object ? object->GetVariant(step, &value) : array ? array->GetVariant(index, &value) : S_FALSE) != S_OK) {
-      return "absent";
-    }
+    value = object ? object->GetVariant(step) : array ? array->GetVariant(index) : Variant();
+    if (value.Type() == VT_EMPTY) return "absent";
   }
   if (value.IsText()) return String(value.Text());
   JSONWriter writer;

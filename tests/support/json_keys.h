@@ -8,8 +8,8 @@ namespace kelvo::test {
 
 // The keys of an object, in order, with commas between them. None for null.
 inline String KeysOf(IJSONObject* object) {
-  std::vector<String> keys(object ? object->Count() : 0);
-  for (int32_t i = 0; i < std::ssize(keys); ++i) Must(object->GetAt(i, &keys[i], nullptr));
+  std::vector<String> keys;
+  for (const JSONMember& member : object ? object->Members() : std::span<JSONMember>()) keys.push_back(member.key);
   return Join(keys, ",");
 }
 

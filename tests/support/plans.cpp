@@ -8,12 +8,9 @@ namespace kelvo::test {
 namespace {
 
 String WithDefault(std::string_view plan, std::string_view key, const Variant& value) {
-  ComPtr<IJSONObject> json;
-  Must(ParseJSON(plan, json.Out()));
-  if (json->Kind(key) == JSONKind::absent) Must(json->Add(key, value));
-  String text;
-  Must(json->ToText(&text));
-  return text;
+  const ComPtr<IJSONObject> json = ParseJSON(plan);
+  if (json->Kind(key) == JSONKind::absent) json->Put(key, value);
+  return json->ToText();
 }
 
 }  // namespace

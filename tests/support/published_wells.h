@@ -9,8 +9,7 @@
 namespace orvane {
 
 inline ComPtr<IJSONObject> Json(std::string_view text) {
-  ComPtr<IJSONObject> json;
-  test::Must(ParseJSON(text, json.Out()));
+  const ComPtr<IJSONObject> json = ParseJSON(text);
   return json;
 }
 

@@ -22,9 +22,8 @@ std::vector<std::vector<String>*> g_captures;
 String TextOfValue(const Variant& value) {
   if (value.IsText()) return String(value.Text());
   const ComPtr<IJSONArray> wrapper = MakeJSONArray();
-  String text;
-  Must(wrapper->Add(value));
-  Must(wrapper->ToText(&text));
+  wrapper->Put(value);
+  const String text = wrapper->ToText();
   return text.substr(1, text.size() - 2);
 }
 
@@ -33,15 +32,14 @@ String Follow(const Variant& value, std::string_view path) {
   const auto [step, rest] = SplitOnce(path, '/');
   const auto array = query<IJSONArray>(value.Object());
   const auto object = query<IJSONObject>(value.Object());
-  Variant next;
   if (array && step == "*") {
     std::vector<String> found;
-    for (int32_t index = 0; array->GetVariant(index, &next) == S_OK; ++index) found.push_back(Follow(next, rest));
+    for (int32_t i = 0; i < array->Count(); ++i) found.push_back(Follow(array->GetVariant(i), rest));
     return Join(found, ",");
   }
   const auto index = static_cast<int32_t>(ParseInteger(step).value_or(-1));
-  const HRESULT found = array ? array->GetVariant(index, &next) : object ? object->GetVariant(step, &next) : S_FALSE;
-  return found == S_OK ? Follow(next, rest) : "absent";
+  const Variant next = array ? array->GetVariant(index) : object ? object->GetVariant(step) : Variant();
+  return next.Type() == VT_EMPTY ? "absent" : Follow(next, rest);
 }
 
 Answer AnswerOf(const RestResponse& response, RequestMeter meter) {
@@ -50,8 +48,7 @@ Answer AnswerOf(const RestResponse& response, RequestMeter meter) {
                    .properties = response.properties,
                    .meter = std::move(meter)};
   const String document = answer.body.starts_with('[') ? Format(R"({"items": %s})", answer.body) : answer.body;
-  if (!document.starts_with('{') || Failed(ParseJSON(document, answer.json.Out()))) answer.json.Reset();
-  ClearErrorInfo();
+  if (document.starts_with('{')) answer.json = TryParseJSON(document);
   if (const auto error = Member<ComPtr<IJSONObject>>(answer.json, "error")) {
     answer.result = ResultOf(Member<int32_t>(*error, "extendedCode").value_or(E_ANSWERED));
   }
@@ -60,12 +57,10 @@ Answer AnswerOf(const RestResponse& response, RequestMeter meter) {
 
 // With the members that a test need not write.
 String WriteMap(const String& text, const path& database, const path& folder) {
-  ComPtr<IJSONObject> map;
-  Must(ParseJSON(text, map.Out()));
-  if (map->Kind("kelvoMap") == JSONKind::absent) Must(map->Add("kelvoMap", 1));
-  if (map->Kind("database") == JSONKind::absent) Must(map->Add("database", database.string()));
-  String document;
-  Must(map->ToText(&document));
+  const ComPtr<IJSONObject> map = ParseJSON(text);
+  if (map->Kind("kelvoMap") == JSONKind::absent) map->Put("kelvoMap", 1);
+  if (map->Kind("database") == JSONKind::absent) map->Put("database", database.string());
+  const String document = map->ToText();
   const path file = folder / "test.map.json";
   WriteWholeFile(file, document);
   return file;
@@ -93,8 +88,7 @@ CapturedLog::~CapturedLog() {
 std::vector<String> CapturedLog::Texts(int32_t upToLevel) const {
   std::vector<String> texts;
   for (const String& line : m_lines) {
-    ComPtr<IJSONObject> entry;
-    Must(ParseJSON(line, entry.Out()));
+    const ComPtr<IJSONObject> entry = ParseJSON(line);
     if (Member<int32_t>(entry, "level") <= upToLevel) texts.push_back(Member<String>(entry, "text").value_or(""));
   }
   return texts;
@@ -140,8 +134,7 @@ Answer TestService::Ask(std::string_view resource, std::string_view operation, s
 
 Answer TestService::AskSibling(std::string_view type, std::string_view resource, std::string_view operation,
                                std::string_view input, std::string_view format) {
-  ComPtr<IJSONObject> properties;
-  Must(ParseJSON(requestProperties, properties.Out()));
+  const ComPtr<IJSONObject> properties = ParseJSON(requestProperties);
   RequestMeter meter;
   const RestResponse response =
       m_instance->Handle(type, {{}, resource, operation, input, format, properties}, Environment(), &meter);
@@ -165,7 +158,7 @@ orvane::GraphicOrvane& TestService::Service() const {
 std::vector<ComPtr<IJSONObject>> TestService::QueuedWebhooks() const {
   SqliteStatement rows(OpenHostDatabase(HostDatabaseFile(m_host)), "SELECT body FROM webhook_message ORDER BY id");
   std::vector<ComPtr<IJSONObject>> messages;
-  while (rows.Next()) Must(ParseJSON(rows.Text(0), messages.emplace_back().Out()));
+  while (rows.Next()) messages.emplace_back() = ParseJSON(rows.Text(0));
   return messages;
 }
 

@@ -90,16 +90,10 @@ class OfflineService : public TestService {
   // Of the wells between 0 and 10, unless the members say otherwise.
   Answer CreateReplica(std::string_view members = "") {
     ComPtr<IJSONObject> request, given;
-    Must(ParseJSON(R"({"layers": "0", "geometry": "0,0,10,10"})", request.Out()));
-    Must(ParseJSON(Format("{%s}", members), given.Out()));
-    String key, text;
-    Variant value;
-    for (int32_t i = 0; i < given->Count(); ++i) {
-      Must(given->GetAt(i, &key, &value));
-      request->Put(key, value);
-    }
-    Must(request->ToText(&text));
-    return Ask("", "createReplica", text);
+    request = ParseJSON(R"({"layers": "0", "geometry": "0,0,10,10"})");
+    given = ParseJSON(Format("{%s}", members));
+    for (auto& [key, node] : given->Members()) request->Put(key, node.Value());
+    return Ask("", "createReplica", request->ToText());
   }
 
   path FileAt(std::string_view url) const {
@@ -117,7 +111,7 @@ class OfflineService : public TestService {
 
   Answer DocumentAt(const path& file) const {
     Answer document{.body = BytesAt(file)};
-    Must(ParseJSON(document.body, document.json.Out()));
+    document.json = ParseJSON(document.body);
     return document;
   }
 

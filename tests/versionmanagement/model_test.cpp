@@ -353,7 +353,7 @@ class VersionModel : public ::testing::TestWithParam<int> {
       const auto features = *Member<ComPtr<IJSONArray>>(
           Use(user, kind, "query", {{"where", "1=1"}, {"outFields", "*"}}).Json(), "features");
       ComPtr<IJSONObject> feature;
-      for (int32_t i = 0; features->Get(i, feature.Out()) == S_OK; ++i) {
+      for (int32_t i = 0; features->Get(i, &feature); ++i) {
         const auto value = [&](const char* name) {
           return *Member<int64_t>(*Member<ComPtr<IJSONObject>>(feature, "attributes"), name);
         };

@@ -136,11 +136,7 @@ TEST_F(Descriptions, MembersFollowTheLayer) {
   for (const auto& [id, path, value] : kCases) EXPECT_EQ(JsonAt(Describe(id), path), value) << id << ": " << path;
 }
 
-TEST_F(Descriptions, AHiddenFieldIsNowhere) {
-  String text;
-  Must(Describe(kFields)->ToText(&text));
-  EXPECT_THAT(text, Not(HasSubstr("secret")));
-}
+TEST_F(Descriptions, AHiddenFieldIsNowhere) { EXPECT_THAT(Describe(kFields)->ToText(), Not(HasSubstr("secret"))); }
 
 TEST_F(Descriptions, DomainsMayBeOnlyNamed) {
   options.domainNamesOnly = true;
@@ -180,8 +176,7 @@ TEST_F(Descriptions, TheListHoldsWhatIsPublishedWithTheMapsLimits) {
 
 TEST_F(Descriptions, EachDomainOfAPublishedFieldIsWrittenOnce) {
   const ComPtr<IJSONObject> json = MakeJSONObject();
-  ComPtr<IJSONArray> domains;
-  Must(json->AddArray("domains", domains.Out()));
+  const ComPtr<IJSONArray> domains = json->AddArray("domains");
   std::set<String> written;
   for (const int32_t id : {kFields, kOwners}) WriteDomains(Layer(id), written, domains);
   EXPECT_EQ(JsonAt(json, "domains/*/name"), "crops,dryYields");

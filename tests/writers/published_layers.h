@@ -23,20 +23,19 @@ class PublishedLayers : public ::testing::Test {
 };
 
 inline String Finished(JSONWriter& writer) {
-  Must(writer.Finish());
+  writer.Finish();
   return writer.TakeText();
 }
 
 inline ComPtr<IJSONObject> Parsed(std::string_view text) {
-  ComPtr<IJSONObject> json;
-  Must(ParseJSON(text, json.Out()));
+  const ComPtr<IJSONObject> json = ParseJSON(text);
   return json;
 }
 
 // In their order, with blanks between them.
 inline String KeysOf(IJSONObject* json) {
-  std::vector<String> keys(json->Count());
-  for (int32_t i = 0; i < json->Count(); ++i) Must(json->GetAt(i, &keys[i], nullptr));
+  std::vector<String> keys;
+  for (const JSONMember& member : json->Members()) keys.push_back(member.key);
   return Join(keys, " ");
 }
 

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "com/error_info.h"
-
 namespace kelvo {
 
 int DecimalsFor(double maxAllowableOffset) {
@@ -15,20 +13,19 @@ int DecimalsFor(double maxAllowableOffset) {
 
 namespace answers {
 
-HRESULT ChooseColumns(const Fields& fields, const FeatureFormat& format, std::vector<Column>* columns) {
+std::vector<Column> ChooseColumns(const Fields& fields, const FeatureFormat& format) {
+  std::vector<Column> columns;
   const auto choose = [&](int position, const String& name) {
     const FieldType type = fields[position].type;
     if (type == FieldType::Geometry || (CellKindOf(type) == Cell::Blob && !format.writeBlobs)) return;
-    if (std::none_of(columns->begin(), columns->end(), [&](const Column& chosen) { return chosen.name == name; })) {
-      columns->push_back({position, type, name});
-    }
+    if (std::ranges::find(columns, name, &Column::name) == columns.end()) columns.push_back({position, type, name});
   };
   for (int i = 0; format.columns.empty() && i < fields.Count(); ++i) choose(i, fields[i].name);
   for (const auto& [position, name] : format.columns) {
-    if (position < 0 || position >= fields.Count()) return Refuse(E_INVALIDARG, "The rows have no field " + name + ".");
+    if (position < 0 || position >= fields.Count()) Fail(E_INVALIDARG, "The rows have no field " + name + ".");
     choose(position, name);
   }
-  return S_OK;
+  return columns;
 }
 
 Cell MomentOfText(const Cell& text) {
@@ -36,11 +33,11 @@ Cell MomentOfText(const Cell& text) {
   return parts ? Cell::OfDate(parts->local - parts->offsetMinutes * kMillisecondsPerMinute) : Cell();
 }
 
-HRESULT HookedRow::Pass(const Cell** row) {
-  if (!m_hook) return S_OK;
-  std::copy_n(*row, m_copy.size(), m_copy.begin());
-  *row = m_copy.data();
-  return m_hook(m_copy);
+const Cell* HookedRow::Pass(const Cell* row) {
+  if (!m_hook) return row;
+  std::copy_n(row, m_copy.size(), m_copy.begin());
+  ThrowIfFailed(m_hook(m_copy));
+  return m_copy.data();
 }
 
 }  // namespace answers

@@ -14,7 +14,7 @@ struct Column {
 };
 
 // E_INVALIDARG for a position outside the fields.
-HRESULT ChooseColumns(const Fields& fields, const FeatureFormat& format, std::vector<Column>* columns);
+std::vector<Column> ChooseColumns(const Fields& fields, const FeatureFormat& format);
 
 Cell MomentOfText(const Cell& text);
 
@@ -30,7 +30,7 @@ class HookedRow {
  public:
   HookedRow(RowHook hook, int count) : m_hook(std::move(hook)), m_copy(count) {}
 
-  HRESULT Pass(const Cell** row);
+  const Cell* Pass(const Cell* row);
 
  private:
   RowHook m_hook;

@@ -7,11 +7,8 @@ namespace kelvo {
 
 namespace {
 
-HRESULT WriteAsObject(AMFWriter& writer, std::string_view json) {
-  ComPtr<IJSONObject> object;
-  if (json != "null") RETURN_IF_FAILED(ParseJSON(json, object.Out()));
-  writer.WriteVariant(object ? Variant(object) : Variant::Null());
-  return S_OK;
+void WriteAsObject(AMFWriter& writer, std::string_view json) {
+  writer.WriteVariant(json == "null" ? Variant::Null() : Variant(ParseJSON(json)));
 }
 
 }  // namespace
@@ -24,16 +21,16 @@ void FeatureAMF::StartField() {
   m_writer.StartObject("com.kelvo.opx.tasks.Field", {c_name, c_alias, c_type, c_length}, false, &m_fieldClass);
 }
 
-HRESULT FeatureAMF::WriteSpatialReference(ISpatialReference* reference) {
+void FeatureAMF::WriteSpatialReference(ISpatialReference* reference) {
   String json;
   AppendReference(reference, false, &json);
-  return WriteAsObject(m_writer, json);
+  WriteAsObject(m_writer, json);
 }
 
-HRESULT FeatureAMF::WriteGeometry(const Shape* shape, ShapeEncoder& asJSON) {
+void FeatureAMF::WriteGeometry(const Shape* shape, ShapeEncoder& asJSON) {
   String json;
-  if (shape) RETURN_IF_FAILED(asJSON.Append(*shape, &json));
-  return WriteAsObject(m_writer, shape ? json : "null");
+  if (shape) ThrowIfFailed(asJSON.Append(*shape, &json));
+  WriteAsObject(m_writer, shape ? json : "null");
 }
 
 void FeatureAMF::WriteZMFlags(bool hasZ, bool hasM) {

@@ -36,27 +36,25 @@ class FeatureJSON::Encoder {
         m_format(format),
         m_hooked(std::move(hook), fields.Count()),
         m_shapes(AsJSON(format.shape)) {
-    std::vector<answers::Column> columns;
-    m_setUp = answers::ChooseColumns(fields, format, &columns);
-    for (const answers::Column& column : columns) {
+    for (const answers::Column& column : answers::ChooseColumns(fields, format)) {
       const int32_t scale = fields[column.position].scale;
       const int decimals = format.applyScale && scale > 0 ? scale : -1;
       m_attributes.push_back({column.position, column.type, decimals, JSONKey(column.name)});
     }
   }
 
-  HRESULT WriteCells(const Cell* row) { return WriteFeature({}, row, m_shapes); }
+  void WriteCells(const Cell* row) { WriteFeature({}, row, m_shapes); }
 
-  HRESULT WriteRow(std::string_view name, IRow* row) {
+  void WriteRow(std::string_view name, IRow* row) {
     if (!m_rowShapes) m_rowShapes.emplace(WithoutProjector(AsJSON(m_format.shape)));
     const Fields& own = row->GetFields();
     std::vector<Cell> cells(m_fields.Count());
     m_rowBytes.resize(cells.size());
     for (int i = 0; i < m_fields.Count(); ++i) {
       const int position = i < own.Count() && own[i].name == m_fields[i].name ? i : own.Find(m_fields[i].name);
-      if (position >= 0) RETURN_IF_FAILED(ReadCell(row, position, &m_rowBytes[i], &cells[i]));
+      if (position >= 0) cells[i] = ReadCell(row, position, &m_rowBytes[i]);
     }
-    return WriteFeature(name.empty() ? JSONName() : JSONName(name), cells.data(), *m_rowShapes);
+    WriteFeature(name.empty() ? JSONName() : JSONName(name), cells.data(), *m_rowShapes);
   }
 
   const std::vector<String>& GlobalIds() const { return m_globalIds; }
@@ -70,41 +68,39 @@ class FeatureJSON::Encoder {
     JSONKey key;
   };
 
-  HRESULT ReadCell(IRow* row, int position, String* bytes, Cell* cell) const {
+  Cell ReadCell(IRow* row, int position, String* bytes) const {
     const FieldType type = row->GetFields()[position].type;
-    if (type != FieldType::Geometry && CellKindOf(type) == Cell::Blob && !m_format.writeBlobs) return S_OK;
-    Variant value;
-    RETURN_IF_FAILED(row->GetValue(position, &value));
+    if (type != FieldType::Geometry && CellKindOf(type) == Cell::Blob && !m_format.writeBlobs) return {};
+    const Variant value = row->GetValue(position);
     // What is stored is shown, also where a foreign GUID column holds something else.
-    return VariantToCell(value, value.IsText() ? FieldType::String : type, bytes, cell);
+    const std::optional<Cell> cell = VariantToCell(value, value.IsText() ? FieldType::String : type, bytes);
+    if (!cell) Fail(E_FIELD_VALUE);
+    return *cell;
   }
 
-  HRESULT WriteFeature(const JSONName& name, const Cell* row, ShapeEncoder& shapes) {
-    RETURN_IF_FAILED(m_setUp);
-    RETURN_IF_FAILED(m_hooked.Pass(&row));
+  void WriteFeature(const JSONName& name, const Cell* row, ShapeEncoder& shapes) {
+    row = m_hooked.Pass(row);
     const std::string_view shape = m_shape < 0 ? "" : row[m_shape].View();
     m_writer.StartObject(name);
     if (m_format.shape.format == ShapeFormat::GeoJson) {
       m_writer.WriteRaw(m_typeKey, "\"Feature\"");
       if (m_objectId >= 0 && row[m_objectId].kind == Cell::Int) m_writer.Write(m_idKey, row[m_objectId].i);
       if (shape.empty() || !m_format.writeGeometry) m_writer.Write(m_geometryKey, nullptr);
-      RETURN_IF_FAILED(WriteShapes(shape, shapes));
+      WriteShapes(shape, shapes);
       WriteAttributes(m_propertiesKey, row);
     } else {
       WriteAttributes(m_attributesKey, row);
-      RETURN_IF_FAILED(WriteShapes(shape, shapes));
+      WriteShapes(shape, shapes);
     }
     m_writer.EndObject();
     if (m_format.collectGlobalIds && m_globalId >= 0) m_globalIds.emplace_back(row[m_globalId].View());
-    return m_writer.Result();
   }
 
-  HRESULT WriteShapes(std::string_view stored, ShapeEncoder& shapes) {
-    if (stored.empty()) return S_OK;
-    if (m_format.writeGeometry) RETURN_IF_FAILED(shapes.Append(stored, m_writer.Raw(m_geometryKey)));
-    if (m_format.writeCentroid) RETURN_IF_FAILED(shapes.AppendCentroid(stored, m_writer.Raw(m_centroidKey)));
-    if (m_format.writeEnvelope) RETURN_IF_FAILED(shapes.AppendEnvelope(stored, m_writer.Raw(m_envelopeKey)));
-    return S_OK;
+  void WriteShapes(std::string_view stored, ShapeEncoder& shapes) {
+    if (stored.empty()) return;
+    if (m_format.writeGeometry) ThrowIfFailed(shapes.Append(stored, m_writer.Raw(m_geometryKey)));
+    if (m_format.writeCentroid) ThrowIfFailed(shapes.AppendCentroid(stored, m_writer.Raw(m_centroidKey)));
+    if (m_format.writeEnvelope) ThrowIfFailed(shapes.AppendEnvelope(stored, m_writer.Raw(m_envelopeKey)));
   }
 
   void WriteAttributes(const JSONKey& key, const Cell* row) {
@@ -145,7 +141,6 @@ class FeatureJSON::Encoder {
   const JSONKey m_attributesKey{c_attributes}, m_propertiesKey{c_properties}, m_geometryKey{c_geometry};
   const JSONKey m_centroidKey{"centroid"}, m_envelopeKey{"envelope"}, m_typeKey{"type"}, m_idKey{"id"};
   std::vector<Attribute> m_attributes;
-  HRESULT m_setUp = S_OK;
 
   answers::HookedRow m_hooked;
   ShapeEncoder m_shapes;
@@ -159,11 +154,9 @@ FeatureJSON::FeatureJSON(JSONWriter& writer, const Fields& fields, const Feature
 
 FeatureJSON::~FeatureJSON() = default;
 
-HRESULT FeatureJSON::Write(const Cell* row) { return row ? m_encoder->WriteCells(row) : E_POINTER; }
+void FeatureJSON::Write(const Cell* row) { m_encoder->WriteCells(row); }
 
-HRESULT FeatureJSON::Write(std::string_view name, IRow* row) {
-  return row ? m_encoder->WriteRow(name, row) : E_POINTER;
-}
+void FeatureJSON::Write(std::string_view name, IRow* row) { m_encoder->WriteRow(name, row); }
 
 const std::vector<String>& FeatureJSON::GlobalIds() const { return m_encoder->GlobalIds(); }
 

@@ -2,7 +2,6 @@
 
 #include "base/large_text.h"
 #include "base/varint.h"
-#include "com/error_info.h"
 #include "geodatabase/answers/columns.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/feature_writers.h"
@@ -128,8 +127,8 @@ class FeatureEncoder {
     return header.SerializeAsString();
   }
 
-  HRESULT Append(const Cell* row, String* out) {
-    RETURN_IF_FAILED(EncodeShapes(m_shape < 0 ? "" : row[m_shape].View()));
+  void Append(const Cell* row, String* out) {
+    EncodeShapes(m_shape < 0 ? "" : row[m_shape].View());
     size_t room = kHeadBytes + m_columns.size() * kValueBytes + m_shapeBytes.size();
     for (const answers::Column& column : m_columns) room += row[column.position].size;
     if (m_feature.size() < room) m_feature.resize(room);
@@ -144,7 +143,6 @@ class FeatureEncoder {
     char* const start = body - 1 - VarintSize(end - body);
     PutHead(start, Features::kFeaturesFieldNumber, end - body);
     out->append(start, end - start);
-    return S_OK;
   }
 
  private:
@@ -157,21 +155,18 @@ class FeatureEncoder {
     WriteGrid(m_output.grid ? *m_output.grid : GridOf(m_output.reference), header->mutable_transform());
   }
 
-  HRESULT EncodeShapes(std::string_view stored) {
+  void EncodeShapes(std::string_view stored) {
     m_shapeBytes.clear();
-    if (stored.empty()) return S_OK;
+    if (stored.empty()) return;
     if (m_format.writeGeometry) {
       const bool isCompact = m_output.format == ShapeFormat::Compact;
       const int field = isCompact ? Feature::kCompactShapeFieldNumber : Feature::kGeometryFieldNumber;
-      RETURN_IF_FAILED(m_shapes.AppendField(field, stored, &m_shapeBytes));
+      ThrowIfFailed(m_shapes.AppendField(field, stored, &m_shapeBytes));
     }
-    if (m_format.writeCentroid) {
-      RETURN_IF_FAILED(m_plainShapes.AppendCentroid(stored, &m_shapeBytes, Feature::kCentroidFieldNumber));
-    }
-    if (m_format.writeEnvelope) {
-      RETURN_IF_FAILED(m_plainShapes.AppendEnvelope(stored, &m_shapeBytes, Feature::kEnvelopeFieldNumber));
-    }
-    return S_OK;
+    if (m_format.writeCentroid)
+      ThrowIfFailed(m_plainShapes.AppendCentroid(stored, &m_shapeBytes, Feature::kCentroidFieldNumber));
+    if (m_format.writeEnvelope)
+      ThrowIfFailed(m_plainShapes.AppendEnvelope(stored, &m_shapeBytes, Feature::kEnvelopeFieldNumber));
   }
 
   const Fields& m_fields;
@@ -184,62 +179,48 @@ class FeatureEncoder {
 };
 
 // Makes an `Answer` of the members of `Features`.
-HRESULT Enclose(bool exceeded, String* features) {
+String Enclosed(bool exceeded, String features) {
   char bytes[kHeadBytes];
-  if (exceeded) features->append(bytes, PutNumber(bytes, Features::kExceededTransferLimitFieldNumber, true));
-  if (!std::in_range<int32_t>(features->size() + kHeadBytes)) return Refuse(E_FAIL, "The answer is too large for PBF.");
-  features->insert(0, bytes, PutHead(bytes, Answer::kFeaturesFieldNumber, features->size()) - bytes);
-  return S_OK;
+  if (exceeded) features.append(bytes, PutNumber(bytes, Features::kExceededTransferLimitFieldNumber, true));
+  if (!std::in_range<int32_t>(features.size() + kHeadBytes)) Fail(E_FAIL, "The answer is too large for PBF.");
+  features.insert(0, bytes, PutHead(bytes, Answer::kFeaturesFieldNumber, features.size()) - bytes);
+  return features;
 }
 
 }  // namespace
 
-HRESULT FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook hook, String* bytes) {
-  if (!cursor || !bytes) return E_POINTER;
-  bytes->clear();
+String FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook hook) {
   m_featureCount = 0;
   const Fields& fields = format.presentedFields ? *format.presentedFields : cursor->GetFields();
-  if (fields.Count() != cursor->GetFields().Count())
-    return Refuse(E_INVALIDARG, "The fields are not those of the rows.");
-  std::vector<answers::Column> columns;
-  RETURN_IF_FAILED(answers::ChooseColumns(fields, format, &columns));
-  FeatureEncoder encoder(fields, format, std::move(columns), OutputFor(format.shape, cursor));
+  if (fields.Count() != cursor->GetFields().Count()) Fail(E_INVALIDARG, "The fields are not those of the rows.");
+  FeatureEncoder encoder(fields, format, answers::ChooseColumns(fields, format), OutputFor(format.shape, cursor));
   answers::HookedRow hooked(std::move(hook), fields.Count());
 
   String answer = encoder.Header();
   const size_t headerSize = answer.size();
-  const Cell* row = nullptr;
-  HRESULT stepped = S_OK;
-  while ((stepped = cursor->Step(&row, nullptr)) == S_OK && m_featureCount != format.recordLimit) {
-    RETURN_IF_FAILED(hooked.Pass(&row));
-    if (const HRESULT written = encoder.Append(row, &answer); Failed(written)) return cursor->Blame(written);
+  const Cell* row = cursor->Next();
+  for (; row && m_featureCount != format.recordLimit; row = cursor->Next()) {
+    ThrowIfFailed(cursor->Blame(Guarded([&] { encoder.Append(hooked.Pass(row), &answer); })));
     KeepRoom(&answer);
     ++m_featureCount;
   }
-  RETURN_IF_FAILED(stepped);
-  const bool exceeded = stepped == S_OK;
-  if (exceeded && !format.keepFeaturesWhenExceeded) answer.resize(headerSize);
-  RETURN_IF_FAILED(Enclose(exceeded, &answer));
-  *bytes = std::move(answer);
-  return S_OK;
+  if (row && !format.keepFeaturesWhenExceeded) answer.resize(headerSize);
+  return Enclosed(row, std::move(answer));
 }
 
-HRESULT FeaturePBF::EncodeCount(uint64_t count, String* bytes) {
-  if (!bytes) return E_POINTER;
+String FeaturePBF::EncodeCount(uint64_t count) {
   Answer answer;
   answer.set_count(count);
-  return answer.SerializeToString(bytes) ? S_OK : E_FAIL;
+  return answer.SerializeAsString();
 }
 
-HRESULT FeaturePBF::EncodeObjectIds(std::string_view field, bool exceeded, std::span<const int64_t> ids,
-                                    String* bytes) {
-  if (!bytes) return E_POINTER;
+String FeaturePBF::EncodeObjectIds(std::string_view field, bool exceeded, std::span<const int64_t> ids) {
   Answer answer;
   kelvoPBuffer::ObjectIds* list = answer.mutable_object_ids();
   list->set_field(String(field));
   list->mutable_ids()->Add(ids.begin(), ids.end());
   if (exceeded) list->set_exceeded_transfer_limit(true);
-  return answer.SerializeToString(bytes) ? S_OK : E_FAIL;
+  return answer.SerializeAsString();
 }
 
 }  // namespace kelvo

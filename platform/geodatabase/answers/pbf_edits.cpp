@@ -22,132 +22,119 @@ constexpr uint64_t kMaxMessageBytes = 256 << 20;
 // The announced length is input: memory grows only with the bytes that really come.
 constexpr size_t kReadBytes = 1 << 20;
 
-HRESULT RefuseCutOff() { return Refuse(E_FAIL, "The edits are cut off."); }
+[[noreturn]] void RefuseCutOff() { Fail(E_FAIL, "The edits are cut off."); }
 
-HRESULT ReadLength(IStream* stream, uint64_t* length) {
+// Nothing at the end of the stream.
+std::optional<uint64_t> ReadLength(IStream* stream) {
+  uint64_t length = 0;
   for (int shift = 0; shift < 35; shift += 7) {
     uint8_t byte = 0;
     uint32_t read = 0;
-    RETURN_IF_FAILED(stream->Read(&byte, 1, &read));
-    if (read == 0) return shift == 0 ? S_FALSE : RefuseCutOff();
-    *length |= uint64_t{byte & 0x7Fu} << shift;
-    if (byte < 0x80 && *length <= kMaxMessageBytes) return S_OK;
+    ThrowIfFailed(stream->Read(&byte, 1, &read));
+    if (read == 0 && shift == 0) return std::nullopt;
+    if (read == 0) RefuseCutOff();
+    length |= uint64_t{byte & 0x7Fu} << shift;
+    if (byte < 0x80 && length <= kMaxMessageBytes) return length;
     if (byte < 0x80) break;
   }
-  return Refuse(E_FAIL, "A message of the edits is too large.");
+  Fail(E_FAIL, "A message of the edits is too large.");
 }
 
-HRESULT StampOf(const kelvoPBuffer::Stamp& message, Variant* value) {
+std::optional<Variant> StampOf(const kelvoPBuffer::Stamp& message) {
   ComPtr<ITimestampOffset> stamp;
   if (!IsInCalendar(message.local_ms()) || !std::in_range<int16_t>(message.offset_minutes()) ||
       Failed(CreateTimestampOffset(ToDate(message.local_ms()), static_cast<int16_t>(message.offset_minutes()),
                                    stamp.Out()))) {
-    return E_FIELD_VALUE;
+    return std::nullopt;
   }
-  *value = stamp;
-  return S_OK;
+  return stamp;
 }
 
-HRESULT VariantOf(const Value& message, Variant* value) {
+// Nothing for what is no such value.
+std::optional<Variant> VariantOf(const Value& message) {
   switch (message.value_case()) {
     case Value::kText:
-      if (!IsUtf8(message.text())) return E_FIELD_VALUE;
-      *value = message.text();
-      break;
+      return IsUtf8(message.text()) ? std::optional<Variant>(message.text()) : std::nullopt;
     case Value::kInteger:
-      *value = message.integer();
-      break;
+      return message.integer();
     case Value::kNumber:
-      *value = message.number();
-      break;
+      return message.number();
     case Value::kFlag:
-      *value = message.flag();
-      break;
+      return message.flag();
     case Value::kDate:
-      if (!IsInCalendar(message.date())) return E_FIELD_VALUE;
-      *value = Variant::FromDate(ToDate(message.date()));
-      break;
+      if (!IsInCalendar(message.date())) return std::nullopt;
+      return Variant::FromDate(ToDate(message.date()));
     case Value::kBlob:
-      *value = Variant::FromBytes(message.blob());
-      break;
+      return Variant::FromBytes(message.blob());
     case Value::kStamp:
-      return StampOf(message.stamp(), value);
+      return StampOf(message.stamp());
     case Value::kIsNull:
-      *value = Variant::Null();
-      break;
+      return Variant::Null();
     case Value::VALUE_NOT_SET:
-      *value = Variant();
-      break;
+      return Variant();
   }
-  return S_OK;
+  return std::nullopt;
 }
 
 template <class Message>
-HRESULT MembersToJSON(const Message& message, IJSONObject* object) {
-  if (!object) return E_POINTER;
-  if (message.names_size() != message.values_size()) return Refuse(E_INVALIDARG, "Names and values do not pair up.");
+ComPtr<IJSONObject> MembersToJSON(const Message& message) {
+  if (message.names_size() != message.values_size()) Fail(E_INVALIDARG, "Names and values do not pair up.");
+  ComPtr<IJSONObject> object = MakeJSONObject();
   for (int i = 0; i < message.names_size(); ++i) {
-    Variant value;
-    RETURN_IF_FAILED(VariantOf(message.values(i), &value));
-    if (value.Type() != VT_EMPTY) RETURN_IF_FAILED(object->Add(message.names(i), value));
+    const std::optional<Variant> value = VariantOf(message.values(i));
+    if (!value) Fail(E_FIELD_VALUE);
+    if (value->Type() != VT_EMPTY) object->Put(message.names(i), *value);
   }
-  return S_OK;
+  return object;
 }
 
 }  // namespace
 
-HRESULT ReadDelimited(IStream* stream, kelvoPBuffer::LayerEditCollection* edits) {
-  if (!stream || !edits) return E_POINTER;
+bool ReadDelimited(IStream* stream, kelvoPBuffer::LayerEditCollection* edits) {
   edits->Clear();
-  uint64_t length = 0;
-  if (const HRESULT result = ReadLength(stream, &length); result != S_OK) return result;
+  const std::optional<uint64_t> length = ReadLength(stream);
+  if (!length) return false;
   String bytes;
-  while (bytes.size() < length) {
-    const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(length - bytes.size(), kReadBytes));
+  while (bytes.size() < *length) {
+    const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(*length - bytes.size(), kReadBytes));
     bytes.resize(bytes.size() + wanted);
     uint32_t read = 0;
-    RETURN_IF_FAILED(stream->Read(bytes.data() + bytes.size() - wanted, wanted, &read));
-    if (read < wanted) return RefuseCutOff();
+    ThrowIfFailed(stream->Read(bytes.data() + bytes.size() - wanted, wanted, &read));
+    if (read < wanted) RefuseCutOff();
   }
-  if (edits->ParseFromString(bytes)) return S_OK;
+  if (edits->ParseFromString(bytes)) return true;
   edits->Clear();
-  return Refuse(E_FAIL, "The edits cannot be read.");
+  Fail(E_FAIL, "The edits cannot be read.");
 }
 
-HRESULT DecodeValue(const kelvoPBuffer::LayerEdit& edit, const kelvoPBuffer::KelvoTypes_Feature& feature,
-                    std::string_view field, FieldType type, Variant* value) {
-  if (!value) return E_POINTER;
-  *value = Variant();
+std::optional<Variant> DecodeValue(const kelvoPBuffer::LayerEdit& edit, const kelvoPBuffer::KelvoTypes_Feature& feature,
+                                   std::string_view field, FieldType type) {
   for (int i = 0; i < std::min(edit.fields_size(), feature.values_size()); ++i) {
     if (!EqualNoCase(edit.fields(i), field)) continue;
-    Variant sent;
-    RETURN_IF_FAILED(VariantOf(feature.values(i), &sent));
-    return FitValue(sent, type, value);
+    const std::optional<Variant> sent = VariantOf(feature.values(i));
+    return sent ? FitValue(*sent, type) : std::nullopt;
   }
-  return S_OK;
+  return Variant();
 }
 
-HRESULT DecodeShape(const kelvoPBuffer::LayerHeader* header, const kelvoPBuffer::KelvoTypes_Feature& feature,
-                    ISpatialReference* otherwise, Shape* shape) {
-  if (!shape) return E_POINTER;
-  if (!header) return Refuse(E_FAIL, "The edits of a layer with shapes have no header.");
-  if (!feature.has_geometry() && !feature.has_compact_shape()) return S_FALSE;
-  ComPtr<ISpatialReference> reference;
-  RETURN_IF_FAILED(ReadReference(header->spatial_reference(), reference.Out()));
+bool DecodeShape(const kelvoPBuffer::LayerHeader* header, const kelvoPBuffer::KelvoTypes_Feature& feature,
+                 ISpatialReference* otherwise, Shape* shape) {
+  if (!header) Fail(E_FAIL, "The edits of a layer with shapes have no header.");
+  if (!feature.has_geometry() && !feature.has_compact_shape()) return false;
+  ComPtr<ISpatialReference> reference = ReadReference(header->spatial_reference());
   if (!reference) reference = otherwise;
-  shape->reference = reference;
   if (feature.has_geometry()) {
     Grid grid = GridOf(reference);
-    if (header->has_transform()) RETURN_IF_FAILED(ReadGrid(header->transform(), &grid));
-    return DecodePbf(feature.geometry(), grid, header->has_z(), header->has_m(), shape);
+    if (header->has_transform()) grid = ReadGrid(header->transform(), grid);
+    *shape = DecodePbf(feature.geometry(), grid, header->has_z(), header->has_m(), reference);
+  } else {
+    *shape = DecodeCompact(feature.compact_shape(), reference);
   }
-  return DecodeCompact(feature.compact_shape(), shape);
+  return true;
 }
 
-HRESULT ToJSON(const kelvoPBuffer::Attachment& attachment, IJSONObject* object) {
-  return MembersToJSON(attachment, object);
-}
+ComPtr<IJSONObject> ToJSON(const kelvoPBuffer::Attachment& attachment) { return MembersToJSON(attachment); }
 
-HRESULT ToJSON(const kelvoPBuffer::AssetMap& assetMap, IJSONObject* object) { return MembersToJSON(assetMap, object); }
+ComPtr<IJSONObject> ToJSON(const kelvoPBuffer::AssetMap& assetMap) { return MembersToJSON(assetMap); }
 
 }  // namespace kelvo

@@ -16,13 +16,13 @@ namespace {
 
 enum class Need { Nothing, Text, Guid };
 
-struct TextMember {
+struct MappedText {
   const char* key;
   String AssetMapping::*value;
   Need need = Need::Nothing;
 };
 
-constexpr TextMember kTexts[] = {
+constexpr MappedText kTexts[] = {
     {c_globalId, &AssetMapping::globalId, Need::Guid},
     {c_parentGlobalId, &AssetMapping::parentGlobalId, Need::Guid},
     {c_assetName, &AssetMapping::assetName, Need::Text},
@@ -40,7 +40,7 @@ constexpr std::pair<const char*, int32_t AssetMapping::*> kNumbers[] = {{"flags"
 
 bool IsAbsent(JSONKind kind) { return kind == JSONKind::absent || kind == JSONKind::null; }
 
-bool ReadText(IJSONObject* json, const TextMember& member, String* text) {
+bool ReadText(IJSONObject* json, const MappedText& member, String* text) {
   const JSONKind kind = json->Kind(member.key);
   if (kind == JSONKind::text) *text = Member<String>(json, member.key).value_or("");
   if (member.need == Need::Guid) return GuidOf(*text).has_value();
@@ -120,18 +120,18 @@ HRESULT ReadJSON(IJSONObject* json, AssetMapping* mapping, String* failedKey) {
     *failedKey = key;
     return E_INVALIDARG;
   };
-  for (const TextMember& member : kTexts) {
+  for (const MappedText& member : kTexts) {
     if (!ReadText(json, member, &(mapping->*member.value))) return refuse(member.key);
   }
   for (const auto& [key, number] : kNumbers) {
-    if (!IsAbsent(json->Kind(key)) && json->Get(key, &(mapping->*number)) != S_OK) return refuse(key);
+    if (!IsAbsent(json->Kind(key)) && !json->Get(key, &(mapping->*number))) return refuse(key);
   }
   return S_OK;
 }
 
 void WriteJSON(const AssetMapping& mapping, JSONWriter& writer) {
   writer.StartObject();
-  for (const TextMember& member : kTexts) {
+  for (const MappedText& member : kTexts) {
     if (const String& text = mapping.*member.value; !text.empty()) writer.Write(member.key, text);
   }
   for (const auto& [key, number] : kNumbers) writer.Write(key, mapping.*number);

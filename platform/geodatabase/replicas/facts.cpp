@@ -108,8 +108,7 @@ struct FactWriter {
 struct FactReader {
   template <class T>
   void operator()(std::string_view name, T& value) {
-    Variant stored;
-    if (Yields(json->GetVariant(name, &stored))) Take(stored, value);
+    if (const Variant stored = json->GetVariant(name); stored.Type() != VT_EMPTY) Take(stored, value);
   }
 
   template <class T>
@@ -124,9 +123,7 @@ struct FactReader {
   static void Take(const Variant& stored, std::vector<T>& values) {
     const auto list = query<IJSONArray>(stored.Object());
     for (int32_t i = 0; list && i < list->Count(); ++i) {
-      Variant element;
-      ThrowIfFailed(list->GetVariant(i, &element));
-      Take(element, values.emplace_back());
+      Take(list->GetVariant(i), values.emplace_back());
     }
   }
   static void Take(const Variant& stored, bool& value) { value = stored.Boolean(); }
@@ -148,13 +145,13 @@ struct FactReader {
 String FactsOf(Replica replica) {
   FactWriter writer;
   writer({}, replica);
-  ThrowIfFailed(writer.json.Finish());
+  writer.json.Finish();
   return writer.json.TakeText();
 }
 
 void ReadFacts(std::string_view facts, Replica* replica) {
   FactReader reader;
-  ThrowIfFailed(ParseJSON(facts, reader.json.Out()));
+  reader.json = ParseJSON(facts);
   ListMembers(reader, *replica);
   ReplicaDescription& description = replica->description;
   description.direction = replica->direction;

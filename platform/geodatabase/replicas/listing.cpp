@@ -167,7 +167,7 @@ HRESULT WriteReplica(const Replica& replica, IJSONObject** object) {
     }
     String reference;
     AppendReference(replica.description.reference, false, &reference);
-    RETURN_IF_FAILED(entry->AddRaw(c_spatialReference, reference));
+    entry->AddRaw(c_spatialReference, reference);
     entry->Put(c_layers, ListLayers(replica, DescribeRows));
     return entry.CopyTo(object);
   });

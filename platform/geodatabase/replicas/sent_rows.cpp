@@ -89,9 +89,8 @@ void SentRows::ReadChoice(SentRow* row) {
     return;
   }
   if (m_list == m_rows.Text(kChangedColumn)) return;
-  ComPtr<IJSONArray> names;
-  if (Failed(ParseJSON(m_rows.Text(kChangedColumn), names.Out()))) {
-    ClearErrorInfo();
+  const ComPtr<IJSONArray> names = TryParseJSON<IJSONArray>(m_rows.Text(kChangedColumn));
+  if (!names) {
     row->flaw = RefusalOf(m_kind, Format("%s is no list of fields.", kChangedFields));
     return;
   }
@@ -99,7 +98,7 @@ void SentRows::ReadChoice(SentRow* row) {
   m_isSet.assign(m_fields.size(), false);
   for (int32_t n = 0; n < names->Count(); ++n) {
     String name;
-    ThrowIfFailed(names->Get(n, &name));
+    names->Get(n, &name);
     const auto field = std::ranges::find(m_fields, m_share.Info().fields.Find(name));
     if (field != m_fields.end()) m_isSet[field - m_fields.begin()] = true;
   }

@@ -130,12 +130,12 @@ void StoreWithData(ITable* files, IRow* row, const Attachment& file) {
 // EXIF information comes as a text or as the JSON that the text would hold.
 void PutDescription(IJSONObject* json, IRow* row) {
   for (const TextMember& text : kDescription) {
-    Variant value;
-    if (json->GetVariant(text.key, &value) != S_OK) continue;
+    Variant value = json->GetVariant(text.key);
+    if (value.Type() == VT_EMPTY) continue;
     if (value.Object() && text.role == AttachmentRole::ExifInfo) {
       JSONWriter writer;
       writer.Write({}, value);
-      ThrowIfFailed(writer.Finish());
+      writer.Finish();
       value = writer.TakeText();
     }
     Put(row, text.role, value);
@@ -236,7 +236,6 @@ class Attachments final : public Object<IAttachments> {
       writer.Write(c_size, file.size);
       writer.Write(path.empty() ? "data" : "url", path.empty() ? EncodeBase64(file.data) : String(url));
       writer.EndObject();
-      return writer.Result();
     });
   }
 

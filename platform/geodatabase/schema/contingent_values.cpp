@@ -50,8 +50,8 @@ void ReadEntry(IJSONObject* json, FieldType type, Entry* entry) {
   if (found == std::end(kKindNames)) Fail(E_DATABASE, "The catalogue holds a damaged contingent value.");
   entry->kind = static_cast<Entry::Kind>(found - kKindNames);
   const auto read = [&](std::string_view key, Variant* value) {
-    Variant stored;
-    if (json->GetVariant(key, &stored) != S_OK) return;
+    const Variant stored = json->GetVariant(key);
+    if (stored.Type() == VT_EMPTY) return;
     std::optional<Variant> fitted = FitValue(stored, type);
     if (!fitted) Fail(E_FIELD_VALUE);
     *value = *std::move(fitted);
@@ -68,11 +68,10 @@ void ReadValues(FileReader& file, const Fields& fields, FieldGroup* group) {
     ContingentValue& value = group->values.emplace_back();
     value.subtype = static_cast<int32_t>(row->Integer(0));
     value.retired = row->Integer(1) != 0;
-    ComPtr<IJSONArray> entries;
-    ThrowIfFailed(ParseJSON(row->Text(2), entries.Out()));
+    const ComPtr<IJSONArray> entries = ParseJSON<IJSONArray>(row->Text(2));
     for (int field : group->fields) {
       ComPtr<IJSONObject> entry;
-      ThrowIfFailed(entries->Get(static_cast<int32_t>(value.entries.size()), entry.Out()));
+      entries->Get(static_cast<int32_t>(value.entries.size()), &entry);
       ReadEntry(entry, fields[field].type, &value.entries.emplace_back());
     }
   }
@@ -139,7 +138,7 @@ Variant AnswerAsJSON(std::span<const LayerGroups> layers) {
   }
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   return writer.TakeText();
 }
 
@@ -188,10 +187,9 @@ void ReadFieldGroups(FileReader& file, TableInfo* info) {
            "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id", info->id);
        row->Next();) {
     FieldGroup group{static_cast<int32_t>(row->Integer(0)), String(row->Text(1)), {}, row->Integer(2) != 0, {}};
-    ComPtr<IJSONArray> names;
-    ThrowIfFailed(ParseJSON(row->Text(3), names.Out()));
+    const ComPtr<IJSONArray> names = ParseJSON<IJSONArray>(row->Text(3));
     String name;
-    for (int32_t i = 0; names->Get(i, &name) == S_OK; ++i) group.fields.push_back(info->fields.Find(name));
+    for (int32_t i = 0; names->Get(i, &name); ++i) group.fields.push_back(info->fields.Find(name));
     // Another program has dropped a column.
     if (std::ranges::count(group.fields, -1) > 0) continue;
     ReadValues(file, info->fields, &info->fieldGroups.emplace_back(std::move(group)));
@@ -203,14 +201,14 @@ void WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
   JSONWriter writer;
   for (const FieldGroup& group : info.fieldGroups) {
     WriteFieldNames(info, group, {}, writer);
-    ThrowIfFailed(writer.Finish());
+    writer.Finish();
     ThrowIfFailed(
         connection.Execute("INSERT INTO kelvo_field_group(dataset, name, fields, restrictive) VALUES(?, ?, ?, ?)",
                            info.id, group.name, writer.TakeText(), group.restrictive));
     const int64_t id = connection.LastInsertId();
     for (const ContingentValue& value : group.values) {
       WriteEntries(info, group, value, {}, writer);
-      ThrowIfFailed(writer.Finish());
+      writer.Finish();
       ThrowIfFailed(connection.Execute(
           "INSERT INTO kelvo_contingent_value(field_group, subtype, contents, retired) VALUES(?, ?, ?, ?)", id,
           value.subtype, writer.TakeText(), value.retired));

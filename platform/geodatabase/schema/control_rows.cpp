@@ -24,13 +24,12 @@ int32_t NumberAt(const SqliteStatement& row, int column) { return static_cast<in
 
 Control ReadDefinition(std::string_view text) {
   Control control;
-  ComPtr<IJSONObject> json;
-  ThrowIfFailed(ParseJSON(text, json.Out()));
+  const ComPtr<IJSONObject> json = ParseJSON(text);
   control.generation = Member<int32_t>(json, "generation").value_or(0);
   control.enabled = Member<bool>(json, "enabled").value_or(true);
   control.topology = Member<int32_t>(json, "topology").value_or(0);
   const auto fields = Member<ComPtr<IJSONArray>>(json, "ruleFields").value_or(MakeJSONArray());
-  for (int32_t i = 0; i < fields->Count(); ++i) ThrowIfFailed(fields->Get(i, &control.ruleFields.emplace_back()));
+  for (int32_t i = 0; i < fields->Count(); ++i) fields->Get(i, &control.ruleFields.emplace_back());
   return control;
 }
 
@@ -42,8 +41,7 @@ void WriteDefinition(SqliteConnection& connection, int32_t id, const Control& co
   const ComPtr<IJSONArray> fields = MakeJSONArray();
   for (const String& field : control.ruleFields) fields->Put(field);
   if (fields->Count() > 0) json->Put("ruleFields", fields);
-  String text;
-  ThrowIfFailed(json->ToText(&text));
+  const String text = json->ToText();
   ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET definition = ? WHERE id = ?", text, id));
 }
 

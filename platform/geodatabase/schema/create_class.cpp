@@ -79,10 +79,8 @@ void UpdateHistory(SchemaChange& change, const ChangedClass& changed) {
 
 void ReadDefinition(IJSONObject* definition, DatasetEntry* entry) {
   if (!definition) return;
-  Variant reference;
-  ThrowIfFailed(definition->GetVariant(c_spatialReference, &reference));
-  entry->reference = ReadReference(reference);
-  if (entry->type != DatasetType::FeatureDataset) ThrowIfFailed(definition->ToText(&entry->definition));
+  entry->reference = ReadReference(definition->GetVariant(c_spatialReference));
+  if (entry->type != DatasetType::FeatureDataset) entry->definition = definition->ToText();
 }
 
 }  // namespace

@@ -32,9 +32,9 @@ class Describer {
     if (entry.reference) {
       String reference;
       AppendReference(entry.reference, true, &reference);
-      ThrowIfFailed(out->AddRaw(c_spatialReference, reference));
+      out->AddRaw(c_spatialReference, reference);
     }
-    if (!entry.definition.empty()) ThrowIfFailed(out->AddRaw("definition", entry.definition));
+    if (!entry.definition.empty()) out->AddRaw("definition", entry.definition);
     if (entry.table) WriteClass(*entry.table, out);
     if (entry.relationship) return WriteRelationship(*entry.relationship, out);
     if (!entry.table) WriteMembers(entry, out);
@@ -97,12 +97,10 @@ class Describer {
   }
 
   void WriteFields(const TableInfo& info, IJSONObject* out) const {
-    const ComPtr<IJSONArray> fields = MakeJSONArray();
-    out->Put("fields", fields);
+    const ComPtr<IJSONArray> fields = out->AddArray("fields");
     for (int position : m_shown) {
       const Field& field = info.fields[position];
-      ComPtr<IJSONObject> json, domain;
-      ThrowIfFailed(fields->AddObject(json.Out()));
+      const ComPtr<IJSONObject> json = fields->AddObject();
       AddMembers(json, {{"name", field.name},
                         {"type", CodeName(fieldTypes, field.type)},
                         {"alias", field.alias},
@@ -112,22 +110,17 @@ class Describer {
                         {"editable", field.editable},
                         {"required", field.required},
                         {"defaultValue", ValueForJSON(field.defaultValue, field.type)}});
-      if (!field.domain) continue;
-      ThrowIfFailed(json->AddObject("domain", domain.Out()));
-      ThrowIfFailed(WriteDomain(*field.domain, domain));
+      if (field.domain) WriteDomain(*field.domain, json->AddObject("domain"));
     }
   }
 
   void WriteIndexes(const TableInfo& info, IJSONObject* out) const {
-    const ComPtr<IJSONArray> indexes = MakeJSONArray();
-    out->Put("indexes", indexes);
+    const ComPtr<IJSONArray> indexes = out->AddArray("indexes");
     for (const Index& index : info.indexes) {
       if (!std::all_of(index.fields.begin(), index.fields.end(), [&](int field) { return IsShown(field); })) continue;
-      const ComPtr<IJSONObject> json = MakeJSONObject();
-      ComPtr<IJSONArray> fields;
-      indexes->Put(json);
+      const ComPtr<IJSONObject> json = indexes->AddObject();
       AddMembers(json, {{"name", index.name}, {"isUnique", index.unique}, {"isAscending", index.ascending}});
-      ThrowIfFailed(json->AddArray("fields", fields.Out()));
+      const ComPtr<IJSONArray> fields = json->AddArray("fields");
       for (int field : index.fields) fields->Put(info.fields[field].name);
     }
   }
@@ -138,24 +131,21 @@ class Describer {
     out->Put("defaultSubtypeCode", info.defaultSubtype);
     out->Put("subtypes", subtypes);
     for (const Subtype& subtype : info.subtypes) {
-      const ComPtr<IJSONObject> json = MakeJSONObject();
-      subtypes->Put(json);
-      ThrowIfFailed(WriteSubtype(info, subtype.code, m_shown, false, json));
+      const ComPtr<IJSONObject> json = subtypes->AddObject();
+      WriteSubtype(info, subtype.code, m_shown, false, json);
     }
   }
 
   // Only those whose two sides are layers: the others would give away classes that are not published.
   void WriteRelationshipsOf(const TableInfo& info, IJSONObject* out) const {
-    const ComPtr<IJSONArray> list = MakeJSONArray();
-    out->Put("relationships", list);
+    const ComPtr<IJSONArray> list = out->AddArray("relationships");
     for (int32_t id : info.relationships) {
       const DatasetEntryPtr entry = m_catalogue.Find(id);
       const RelationshipInfo& relationship = *entry->relationship;
       if (!LayerOf(*m_catalogue.Find(relationship.origin)) || !LayerOf(*m_catalogue.Find(relationship.destination))) {
         continue;
       }
-      const ComPtr<IJSONObject> json = MakeJSONObject();
-      list->Put(json);
+      const ComPtr<IJSONObject> json = list->AddObject();
       json->Put(c_name, entry->name);
       WriteRelationship(relationship, json);
     }
@@ -178,15 +168,13 @@ class Describer {
 
   // The layers in a feature dataset, or under a controller.
   void WriteMembers(const DatasetEntry& entry, IJSONObject* out) const {
-    const ComPtr<IJSONArray> members = MakeJSONArray();
-    out->Put("members", members);
+    const ComPtr<IJSONArray> members = out->AddArray("members");
     for (const DatasetEntryPtr& member : m_catalogue.datasets) {
       const bool belongs =
           member->parent == entry.id || std::count(member->controllers.begin(), member->controllers.end(), entry.id);
       const auto layer = belongs ? LayerOf(*member) : std::nullopt;
       if (!layer) continue;
-      const ComPtr<IJSONObject> json = MakeJSONObject();
-      members->Put(json);
+      const ComPtr<IJSONObject> json = members->AddObject();
       AddMembers(json, {{"name", member->name}, {"layerId", *layer}});
       const ControllerClass* role = entry.control ? entry.control->FindClass(member->id) : nullptr;
       if (role && role->sourceId > 0) WriteSource(*entry.control, *role, json);
@@ -196,24 +184,19 @@ class Describer {
 
   // What a client needs to name the ends of an association.
   static void WriteSource(const Control& control, const ControllerClass& source, IJSONObject* out) {
-    ComPtr<IJSONArray> terminals;
     AddMembers(out,
                {{"sourceId", source.sourceId}, {"usageType", source.usageType}, {"sourceType", source.sourceType}});
-    ThrowIfFailed(out->AddArray("terminals", terminals.Out()));
+    const ComPtr<IJSONArray> terminals = out->AddArray("terminals");
     for (const NetworkTerminal& terminal : control.terminals) {
-      if (terminal.sourceId != source.sourceId) continue;
-      const ComPtr<IJSONObject> json = MakeJSONObject();
-      terminals->Put(json);
-      AddMembers(json, {{"id", terminal.id}, {"name", terminal.name}});
+      if (terminal.sourceId == source.sourceId)
+        AddMembers(terminals->AddObject(), {{"id", terminal.id}, {"name", terminal.name}});
     }
   }
 
   void WriteTopologyRules(const Control& control, IJSONObject* out) const {
-    const ComPtr<IJSONArray> rules = MakeJSONArray();
-    out->Put("topologyRules", rules);
+    const ComPtr<IJSONArray> rules = out->AddArray("topologyRules");
     for (const TopologyRule& rule : control.rules) {
-      const ComPtr<IJSONObject> json = MakeJSONObject();
-      rules->Put(json);
+      const ComPtr<IJSONObject> json = rules->AddObject();
       AddMembers(json, {{"id", rule.id}, {"kind", static_cast<int32_t>(rule.kind)}});
       for (const auto& [side, classId, subtype] : {std::tuple("origin", rule.classId, rule.subtype),
                                                    std::tuple("destination", rule.otherClassId, rule.otherSubtype)}) {

@@ -28,7 +28,7 @@ std::optional<Guid> GuidMember(IJSONObject* object, std::string_view key) {
 std::vector<JsonPtr> ElementsOf(IJSONObject* object, std::string_view key) {
   const auto array = Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
   std::vector<JsonPtr> elements(array ? array->Count() : 0);
-  for (int32_t i = 0; i < std::ssize(elements); ++i) ThrowIfFailed(array->Get(i, elements[i].Out()));
+  for (int32_t i = 0; i < std::ssize(elements); ++i) array->Get(i, &elements[i]);
   return elements;
 }
 
@@ -76,13 +76,11 @@ class Transcoder {
   void KeepHidden(IJSONObject* stored, IJSONObject* written, const Guid& dataset) const {
     const JsonPtr old = Member<JsonPtr>(stored, kAttributes).value_or(nullptr);
     JsonPtr attributes = Member<JsonPtr>(written, kAttributes).value_or(nullptr);
-    String field;
-    Variant value;
-    for (int32_t i = 0; old && i < old->Count(); ++i) {
-      ThrowIfFailed(old->GetAt(i, &field, &value));
+    if (!old) return;
+    for (auto& [field, node] : old->Members()) {
       if (m_context.isPublished(dataset, field)) continue;
-      if (!attributes) written->Put(kAttributes, attributes = MakeJSONObject());
-      attributes->Put(field, value);
+      if (!attributes) attributes = written->AddObject(kAttributes);
+      attributes->Put(field, node.Value());
     }
   }
 
@@ -91,11 +89,9 @@ class Transcoder {
   // `dataset` is the one whose fields the attributes name.
   JsonPtr Members(IJSONObject* given, std::initializer_list<std::string_view> known, const Guid& dataset) const {
     const JsonPtr written = MakeJSONObject();
-    String key;
-    for (int32_t i = 0; i < given->Count(); ++i) {
-      ThrowIfFailed(given->GetAt(i, &key, nullptr));
+    for (auto& [key, node] : given->Members()) {
       if (std::ranges::find(known, key) == known.end()) Reject(key);
-      if (given->Kind(key) != JSONKind::null && key != kRelationshipId) written->Put(key, Value(given, key, dataset));
+      if (node.Kind() != JSONKind::null && key != kRelationshipId) written->Put(key, Value(given, key, dataset));
     }
     return written;
   }
@@ -147,12 +143,10 @@ class Transcoder {
   ComPtr<ITable> TableOf(const Guid& dataset) const { return query<ITable>(m_context.workspace->FindDataset(dataset)); }
 
   static int32_t SubtypeOf(const TableInfo& info, IJSONObject* attributes) {
-    String field;
-    Variant value;
-    for (int32_t i = 0; info.subtypeField >= 0 && i < attributes->Count(); ++i) {
-      ThrowIfFailed(attributes->GetAt(i, &field, &value));
-      if (!EqualNoCase(field, info.fields[info.subtypeField].name)) continue;
-      return static_cast<int32_t>(value.AsInteger().value_or(info.defaultSubtype));
+    if (info.subtypeField < 0) return info.defaultSubtype;
+    for (auto& [field, node] : attributes->Members()) {
+      if (EqualNoCase(field, info.fields[info.subtypeField].name))
+        return static_cast<int32_t>(node.Value().AsInteger().value_or(info.defaultSubtype));
     }
     return info.defaultSubtype;
   }
@@ -176,10 +170,9 @@ class Transcoder {
     const TableInfoPtr info = table ? table->Info() : nullptr;
     const int32_t subtype = info ? SubtypeOf(*info, given) : 0;
     const JsonPtr written = MakeJSONObject();
-    String field;
-    Variant value;
-    for (int32_t i = 0; i < given->Count(); ++i) {
-      ThrowIfFailed(given->GetAt(i, &field, &value));
+    for (auto& [name, node] : given->Members()) {
+      const String& field = name;
+      const Variant value = node.Value();
       // The whole name, since Find would also take any text before a dot.
       const auto isNamed = [&](const Field& known) { return EqualNoCase(known.name, field); };
       const bool isPublished = m_context.isPublished(dataset, field);
@@ -214,9 +207,7 @@ class Transcoder {
     if (m_target == Target::Table ? projected != S_OK : Failed(projected)) Reject(c_geometry);
     String text;
     AppendShape(shape, m_target == Target::Table, &text);
-    JsonPtr written;
-    ThrowIfFailed(ParseJSON(text, written.Out()));
-    return written;
+    return ParseJSON(text);
   }
 
   const DefinitionContext& m_context;
@@ -255,11 +246,9 @@ HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definiti
     const Transcoder transcoder(context, *of, Transcoder::Target::Table);
     const JsonPtr written = transcoder.Definition(definition);
     // A stored text that cannot be read is replaced.
-    if (JsonPtr stored; of->definition && Succeeded(ParseJSON(*of->definition, stored.Out()))) {
+    if (const JsonPtr stored = of->definition ? TryParseJSON(*of->definition) : nullptr)
       transcoder.KeepHiddenAttributes(stored, written);
-    }
-    ClearErrorInfo();
-    ThrowIfFailed(written->ToText(&of->definition.emplace()));
+    of->definition = written->ToText();
   } catch (const HResultError& error) {
     // A failure of the store names no member.
     if (error.info) return ResultOfException();
@@ -271,15 +260,12 @@ HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definiti
 }
 
 String DecodeDefinition(const DefinitionContext& context, const SharedTemplate& of) {
-  JsonPtr stored;
-  String json;
-  ThrowIfFailed(ParseJSON(of.definition.value_or(""), stored.Out()));
+  const JsonPtr stored = ParseJSON(of.definition.value_or(""));
   try {
-    ThrowIfFailed(Transcoder(context, of, Transcoder::Target::Client).Definition(stored)->ToText(&json));
+    return Transcoder(context, of, Transcoder::Target::Client).Definition(stored)->ToText();
   } catch (const HResultError& error) {
     Fail(E_FAIL, Format("The member '%s' of template %d cannot be written.", error.text, of.id));
   }
-  return json;
 }
 
 }  // namespace kelvo

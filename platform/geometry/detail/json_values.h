@@ -12,16 +12,8 @@ inline bool IsGiven(IJSONObject* object, std::string_view key) { return object->
 // A text that begins like an object or an array becomes one, a blank text nothing; all else stays as it is.
 inline Variant ParseIfDocument(const Variant& json) {
   const std::string_view text = Trim(json.Text());
-  if (text.starts_with('{')) {
-    const auto object = MakeJSONObject();
-    ThrowIfFailed(object->Parse(text));
-    return object;
-  }
-  if (text.starts_with('[')) {
-    const auto array = MakeJSONArray();
-    ThrowIfFailed(array->Parse(text));
-    return array;
-  }
+  if (text.starts_with('{')) return ParseJSON(text);
+  if (text.starts_with('[')) return ParseJSON<IJSONArray>(text);
   return json.IsText() && text.empty() ? Variant() : json;
 }
 

@@ -48,7 +48,7 @@ class CoordinateReader {
     }
     ComPtr<IJSONArray> element;
     for (int32_t i = 0; i < count; ++i) {
-      if (array->Get(i, element.Out()) != S_OK || !Read(element, depth - 1, i == 0)) return false;
+      if (!array->Get(i, &element) || !Read(element, depth - 1, i == 0)) return false;
     }
     return count > 0;
   }
@@ -64,7 +64,7 @@ class CoordinateReader {
     if (static_cast<size_t>(count) != m_shape.Stride()) return false;
     for (int32_t i = 0; i < count; ++i) {
       double ordinate = kNoOrdinate;
-      if (position->Get(i, &ordinate) != S_OK && (i < 2 || position->Kind(i) != JSONKind::null)) return false;
+      if (!position->Get(i, &ordinate) && (i < 2 || position->Kind(i) != JSONKind::null)) return false;
       m_shape.ordinates.push_back(ordinate);
     }
     ++m_shape.parts.back().end;
@@ -79,7 +79,7 @@ class CoordinateReader {
 bool ReadNumbers(IJSONArray* array, int32_t count, std::vector<double>* numbers) {
   if (!array || array->Count() != count) return false;
   for (int32_t i = 0; i < count; ++i) {
-    if (array->Get(i, &numbers->emplace_back()) != S_OK) return false;
+    if (!array->Get(i, &numbers->emplace_back())) return false;
   }
   return true;
 }
@@ -88,7 +88,7 @@ bool ReadArcs(IJSONObject* json, std::vector<uint32_t>* arcs) {
   const auto array = ArrayOf(json, "arcs");
   if (!array) return !geo::IsGiven(json, "arcs");
   for (int32_t i = 0, middle = 0; i < array->Count(); ++i) {
-    if (array->Get(i, &middle) != S_OK || middle < 0) return false;
+    if (!array->Get(i, &middle) || middle < 0) return false;
     arcs->push_back(middle);
   }
   std::sort(arcs->begin(), arcs->end());
@@ -102,7 +102,7 @@ bool ReadCurve(IJSONObject* json, geo::Curve* curve) {
   std::vector<double>& numbers = curve->numbers;
   if (const auto controls = ArrayOf(json, "bezier")) {
     ComPtr<IJSONArray> first, second;
-    return controls->Count() == 2 && controls->Get(0, first.Out()) == S_OK && controls->Get(1, second.Out()) == S_OK &&
+    return controls->Count() == 2 && controls->Get(0, &first) && controls->Get(1, &second) &&
            ReadNumbers(first, 2, &numbers) && ReadNumbers(second, 2, &numbers);
   }
   const auto ellipse = Member<ComPtr<IJSONObject>>(json, "ellipse").value_or(nullptr);
@@ -119,7 +119,7 @@ bool ReadCurves(IJSONObject* json, std::vector<geo::Curve>* curves) {
   if (!array) return !geo::IsGiven(json, "curves");
   ComPtr<IJSONObject> curve;
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (array->Get(i, curve.Out()) != S_OK || !ReadCurve(curve, &curves->emplace_back())) return false;
+    if (!array->Get(i, &curve) || !ReadCurve(curve, &curves->emplace_back())) return false;
   }
   return true;
 }
@@ -209,9 +209,7 @@ void ParseNumbers(std::string_view text, Shape* shape) {
 Shape ReadShape(IJSONObject* json, GeometryType expected) {
   if (!json) Fail(E_INVALIDARG, "The object is no geometry.");
   Shape shape;
-  Variant reference;
-  ThrowIfFailed(json->GetVariant(c_spatialReference, &reference));
-  shape.reference = ReadReference(reference);
+  shape.reference = ReadReference(json->GetVariant(c_spatialReference));
   if (!shape.reference) shape.reference = ReadCrs(json);
   const JsonType* type = TypeOf(json);
   type ? ReadGeometry(json, *type, &shape) : ReadBox(json, &shape);
@@ -222,11 +220,7 @@ Shape ReadShape(IJSONObject* json, GeometryType expected) {
 Envelope ReadEnvelope(IJSONObject* json) { return ReadShape(json, GeometryType::Any).Bounds(); }
 
 Shape ParseShape(std::string_view text, GeometryType expected) {
-  if (Trim(text).starts_with('{')) {
-    ComPtr<IJSONObject> json;
-    ThrowIfFailed(ParseJSON(text, json.Out()));
-    return ReadShape(json, expected);
-  }
+  if (Trim(text).starts_with('{')) return ReadShape(ParseJSON(text), expected);
   Shape shape;
   ParseNumbers(text, &shape);
   FitType(expected, &shape);

@@ -48,17 +48,17 @@ ComPtr<ISpatialReference> ReadObject(IJSONObject* json) {
                                                     {"currentCode", &description.currentCode},
                                                     {"verticalCode", &description.verticalCode}};
   for (const auto& [key, code] : codes) {
-    Variant value;
-    if (json->GetVariant(key, &value) == S_OK && !value.IsNothing() && !geo::ReadCode(value, code)) RefuseUnreadable();
+    const Variant value = json->GetVariant(key);
+    if (!value.IsNothing() && !geo::ReadCode(value, code)) RefuseUnreadable();
   }
-  Ignore(json->Get("definition", &description.definition));
+  json->Get("definition", &description.definition);
   const auto tolerances = Member<ComPtr<IJSONObject>>(json, "tolerance");
   // Taking a misspelt key for "unknown" would leave coordinates unprojected without a word.
   if (!description.NamesSystem() && json->Count() > (tolerances ? 1 : 0)) RefuseUnreadable();
   for (const ToleranceKey& row : kToleranceKeys) {
     if (!tolerances) break;
-    Ignore((*tolerances)->Get(row.key, &(description.tolerances.*row.tolerance)));
-    Ignore((*tolerances)->Get(row.resolutionKey, &(description.tolerances.*row.resolution)));
+    (*tolerances)->Get(row.key, &(description.tolerances.*row.tolerance));
+    (*tolerances)->Get(row.resolutionKey, &(description.tolerances.*row.resolution));
   }
   return Resolve(description);
 }

@@ -53,10 +53,10 @@ void ReadProperty(const String& name, const Variant& value, HttpAnswer& answer) 
 }
 
 void OpenNamedFile(const RestResponse& response, const path& outputFolder, HttpAnswer& answer) {
-  ComPtr<IJSONObject> json;
-  const bool isNamed = !outputFolder.empty() && Succeeded(ParseJSON(response.body.Bytes(), json.Out()));
-  const path file =
-      isNamed ? FindInside(outputFolder, Member<String>(json, "outputPath").value_or("")).value_or("") : "";
+  const ComPtr<IJSONObject> json = TryParseJSON(response.body.Bytes());
+  const path file = json && !outputFolder.empty()
+                        ? FindInside(outputFolder, Member<String>(json, "outputPath").value_or("")).value_or("")
+                        : "";
   if (!std::filesystem::is_regular_file(file)) Fail(E_FAIL, "The file of the answer is not in the output folder.");
   answer.file = OpenFile(file.string());
   ThrowIfFailed(answer.file->GetSize(&answer.fileSize));
@@ -79,12 +79,7 @@ void MakeDownload(HttpAnswer& answer) {
 
 HttpAnswer Translate(const RestResponse& response, const path& outputFolder) {
   HttpAnswer answer = {.status = response.Status(), .bytes = response.body};
-  String name;
-  Variant value;
-  for (int32_t i = 0; i < response.properties->Count(); ++i) {
-    ThrowIfFailed(response.properties->GetAt(i, &name, &value));
-    ReadProperty(name, value, answer);
-  }
+  for (auto& [name, node] : response.properties->Members()) ReadProperty(name, node.Value(), answer);
   if (answer.status == 304) {
     answer.contentType.clear();
     return answer;

@@ -87,8 +87,7 @@ String RequestInput::ReadBytes(HttpRequest& request) {
 }
 
 String RequestInput::TakeInput() {
-  String json;
-  ThrowIfFailed(m_input->ToText(&json));
+  String json = m_input->ToText();
   m_input->RemoveAll();
   m_texts.clear();
   return json;
@@ -96,17 +95,14 @@ String RequestInput::TakeInput() {
 
 void RequestInput::ReadObject(String text) {
   ComPtr<IJSONObject> body;
-  const HRESULT parsed = ParseJSONInPlace(m_texts.emplace_front(std::move(text)), body.Out());
+  const HRESULT parsed = Guarded([&] { body = ParseJSONInPlace(m_texts.emplace_front(std::move(text))); });
   if (Failed(parsed)) Fail(AnswerError(m_refusal, parsed));
-  String name;
-  Variant value;
-  for (int32_t i = 0; i < body->Count(); ++i) {
+  for (auto& [name, node] : body->Members()) {
     Count();
-    ThrowIfFailed(body->GetAt(i, &name, &value));
     if (name == kToken) {
-      TakeToken(value.AsText());
+      TakeToken(node.Value().AsText());
     } else {
-      m_input->Put(name, value);
+      m_input->PutNode(name, std::move(node));
       DropForgedFile(name);
     }
   }
@@ -189,8 +185,7 @@ ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
   Count();
   if (!m_files) m_files.emplace(m_host.UploadFolder());
   const String stored = (m_files->Path() / NewRandomId()).string();
-  ComPtr<IJSONObject> entry;
-  ThrowIfFailed(m_input->AddObject(part.name, entry.Out()));
+  const ComPtr<IJSONObject> entry = m_input->AddObject(part.name);
   entry->Put(kUploadedFilePath, stored);
   entry->Put(kClientFileName, PathOf(part.fileName).filename().string());
   entry->Put(c_contentType, part.contentType.empty() ? ContentTypeOf(PathOf(part.fileName).extension().string())
@@ -206,9 +201,11 @@ void RequestInput::AddField(std::string_view name, String value) {
   if (name == "exifInfo") return m_input->Put(name, value);  // A text, though it looks like a list.
   if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", name));
   const bool mayBeObject = Trim(value).starts_with('{');
-  ThrowIfFailed(value.size() < kLargeValue
-                    ? AddFormValue(m_input, name, value)
-                    : AddFormValueInPlace(m_input, name, m_texts.emplace_front(std::move(value))));
+  if (value.size() < kLargeValue) {
+    AddFormValue(m_input, name, value);
+  } else {
+    AddFormValueInPlace(m_input, name, m_texts.emplace_front(std::move(value)));
+  }
   if (mayBeObject) DropForgedFile(name);
 }
 
@@ -225,7 +222,7 @@ void RequestInput::RefuseForRoom() {
 // Only the door names files.
 void RequestInput::DropForgedFile(std::string_view name) {
   const auto object = Member<ComPtr<IJSONObject>>(m_input, name);
-  if (object && (*object)->Kind(kUploadedFilePath) != JSONKind::absent) ThrowIfFailed(m_input->Remove(name));
+  if (object && (*object)->Kind(kUploadedFilePath) != JSONKind::absent) m_input->Remove(name);
 }
 
 }  // namespace kelvo

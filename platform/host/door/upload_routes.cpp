@@ -24,8 +24,7 @@ void Admit(UploadCall& call) {
 }
 
 void Upload(UploadCall& call) {
-  ComPtr<IJSONObject> input;
-  ThrowIfFailed(ParseJSON(call.request.input, input.Out()));
+  const ComPtr<IJSONObject> input = ParseJSON(call.request.input);
   const auto file = Member<ComPtr<IJSONObject>>(input, "file").value_or(nullptr);
   const auto stored = Member<String>(file, kUploadedFilePath);
   if (!stored) Fail(E_PARAMETER_MISSING, "An upload is a multipart form with the file in the field 'file'.");

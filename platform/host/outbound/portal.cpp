@@ -22,10 +22,9 @@ void FetchItem(std::string_view id, std::string_view suffix, IStream* target) {
 }  // namespace
 
 ComPtr<IJSONObject> GetPortalItem(std::string_view id) {
-  ComPtr<IJSONObject> item;
   const ComPtr<IMemoryStream> text = CreateMemoryStream();
   FetchItem(id, "?f=json", text);
-  ThrowIfFailed(ParseJSON(text->Bytes(), item.Out()));
+  ComPtr<IJSONObject> item = ParseJSON(text->Bytes());
   if (item->Kind(c_name) != JSONKind::text) Fail(E_FAIL, "The portal knows no such item.");
   return item;
 }

@@ -1,5 +1,3 @@
-#include "json/document/node.h"
-
 #include <cmath>
 #include <utility>
 
@@ -7,9 +5,8 @@
 #include "base/property_set.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "com/stream.h"
-#include "json/document/containers.h"
+#include "json/document/parser.h"
 #include "json/writer.h"
 
 namespace kelvo {
@@ -27,23 +24,19 @@ Variant AsVariant(const Guid& id) { return GuidText(id); }
 Variant AsVariant(Variant value) { return value; }
 
 template <class Items>
-HRESULT FromItems(const Items& items, JSONNode* node, size_t depth) {
+JSONNode FromItems(const Items& items, size_t depth) {
   std::vector<JSONNode> elements;
   elements.reserve(items.size());
-  for (const auto& item : items) RETURN_IF_FAILED(JSONNode::From(AsVariant(item), &elements.emplace_back(), depth + 1));
-  *node = JSONNode(Make<JSONArray>(std::move(elements)));
-  return S_OK;
+  for (const auto& item : items) elements.push_back(JSONNode::From(AsVariant(item), depth + 1));
+  return JSONNode(Make<IJSONArray>(std::move(elements)));
 }
 
-HRESULT FromProperties(IPropertySet* properties, JSONNode* node, size_t depth) {
-  auto object = Make<JSONObject>();
+JSONNode FromProperties(IPropertySet* properties, size_t depth) {
+  const auto object = MakeJSONObject();
   for (const NamedValue& property : properties->Items()) {
-    JSONNode member;
-    RETURN_IF_FAILED(JSONNode::From(property.value, &member, depth + 1));
-    object->PutNode(property.name, std::move(member));
+    object->PutNode(property.name, JSONNode::From(property.value, depth + 1));
   }
-  *node = JSONNode(object);
-  return S_OK;
+  return JSONNode(object);
 }
 
 JSONNode TimestampNode(ITimestampOffset* timestamp) {
@@ -100,6 +93,7 @@ JSONNode JSONNode::OfNumber(double number) {
 }
 
 JSONNode JSONNode::OfRaw(std::string_view json) {
+  if (json.empty()) Fail(E_INVALIDARG, "An empty text is no JSON value.");
   JSONNode node(JSONKind::absent, json);
   node.m_isRaw = true;
   return node;
@@ -111,99 +105,86 @@ JSONNode JSONNode::OfUnread(std::string_view object) {
   return node;
 }
 
-HRESULT JSONNode::ReadUnread() noexcept {
-  String problem;
-  return m_unread.empty() ? S_OK : Guarded([&] { return ParseNode(m_unread, this, &problem); });
-}
-
-HRESULT JSONNode::From(const Variant& value, JSONNode* node, size_t depth) {
-  *node = SingleNode(value);
-  if (!node->IsAbsent()) return S_OK;
-  if (depth >= kDeepestJSON) return Refuse(E_INVALIDARG, "The value is nested too deeply for JSON.");
-  if (value.IsArray()) return FromItems(value.Array().Items(), node, depth);
+JSONNode JSONNode::From(const Variant& value, size_t depth) {
+  if (JSONNode node = SingleNode(value); !node.IsAbsent()) return node;
+  if (depth >= kDeepestJSON) Fail(E_INVALIDARG, "The value is nested too deeply for JSON.");
+  if (value.IsArray()) return FromItems(value.Array().Items(), depth);
   IUnknown* object = value.Object();
-  if (auto properties = query<IPropertySet>(object)) return FromProperties(properties, node, depth);
-  if (auto list = query<ILongArray>(object)) return FromItems(list->Items(), node, depth);
-  if (auto list = query<ILongLongArray>(object)) return FromItems(list->Items(), node, depth);
-  if (auto list = query<IStringArray>(object)) return FromItems(list->Items(), node, depth);
-  if (auto list = query<IObjectArray>(object)) return FromItems(list->Items(), node, depth);
-  if (auto list = query<IObjectSet>(object)) return FromItems(list->Items(), node, depth);
-  if (auto list = query<IGuidSet>(object)) return FromItems(list->Items(), node, depth);
-  return Refuse(E_INVALIDARG, "The value has no form in JSON.");
+  if (auto properties = query<IPropertySet>(object)) return FromProperties(properties, depth);
+  if (auto list = query<ILongArray>(object)) return FromItems(list->Items(), depth);
+  if (auto list = query<ILongLongArray>(object)) return FromItems(list->Items(), depth);
+  if (auto list = query<IStringArray>(object)) return FromItems(list->Items(), depth);
+  if (auto list = query<IObjectArray>(object)) return FromItems(list->Items(), depth);
+  if (auto list = query<IObjectSet>(object)) return FromItems(list->Items(), depth);
+  if (auto list = query<IGuidSet>(object)) return FromItems(list->Items(), depth);
+  Fail(E_INVALIDARG, "The value has no form in JSON.");
 }
 
-JSONKind JSONNode::Kind() noexcept {
-  if (!m_isRaw) return m_kind;
-  JSONNode parsed;
+void JSONNode::ReadUnread() {
   String problem;
-  if (Succeeded(Guarded([&] { return ParseNode(m_value.Text(), &parsed, &problem); }))) *this = std::move(parsed);
+  if (!m_unread.empty()) *this = ParseNode(m_unread, &problem);
+}
+
+JSONKind JSONNode::Kind() {
+  if (!m_isRaw) return m_kind;
+  String problem;
+  if (JSONNode parsed = ParseNode(m_value.Text(), &problem); !parsed.IsAbsent()) *this = std::move(parsed);
   return m_kind;
 }
 
-HRESULT JSONNode::Get(bool* value) noexcept {
-  if (!value) return E_POINTER;
+bool JSONNode::Get(bool* value) {
   if (Kind() == JSONKind::boolean) {
     *value = m_value.Boolean();
-    return S_OK;
+    return true;
   }
   // A form leaves "True" as a text, since it may be meant as one.
   const std::string_view text = Kind() == JSONKind::text ? m_value.Text() : "";
-  if (!EqualNoCase(text, "true") && !EqualNoCase(text, "false")) return S_FALSE;
+  if (!EqualNoCase(text, "true") && !EqualNoCase(text, "false")) return false;
   *value = EqualNoCase(text, "true");
-  return S_OK;
+  return true;
 }
 
-HRESULT JSONNode::Get(int32_t* value) noexcept {
-  if (!value) return E_POINTER;
-  if (Kind() != JSONKind::integer || m_value.Type() != VT_I4) return S_FALSE;
+bool JSONNode::Get(int32_t* value) {
+  if (Kind() != JSONKind::integer || m_value.Type() != VT_I4) return false;
   *value = static_cast<int32_t>(m_value.Integer());
-  return S_OK;
+  return true;
 }
 
-HRESULT JSONNode::Get(int64_t* value) noexcept {
-  if (!value) return E_POINTER;
-  if (Kind() != JSONKind::integer) return S_FALSE;
+bool JSONNode::Get(int64_t* value) {
+  if (Kind() != JSONKind::integer) return false;
   *value = m_value.Integer();
-  return S_OK;
+  return true;
 }
 
-HRESULT JSONNode::Get(double* value) noexcept {
-  if (!value) return E_POINTER;
-  if (Kind() != JSONKind::number && m_kind != JSONKind::integer) return S_FALSE;
+bool JSONNode::Get(double* value) {
+  if (Kind() != JSONKind::number && m_kind != JSONKind::integer) return false;
   *value = m_value.Number();
-  return S_OK;
+  return true;
 }
 
-HRESULT JSONNode::Get(String* value) noexcept {
-  if (!value) return E_POINTER;
-  if (Kind() != JSONKind::text) return S_FALSE;
-  return Guarded([&] {
-    *value = m_value.Text();
-    return S_OK;
-  });
+bool JSONNode::Get(String* value) {
+  if (Kind() != JSONKind::text) return false;
+  *value = m_value.Text();
+  return true;
 }
 
 template <class Child>
-HRESULT JSONNode::GetChild(JSONKind kind, Child** child) noexcept {
-  if (!child) return E_POINTER;
-  *child = nullptr;
-  if (Kind() != kind) return S_FALSE;
-  RETURN_IF_FAILED(ReadUnread());
+bool JSONNode::GetChild(JSONKind kind, ComPtr<Child>* child) {
+  child->Reset();
+  if (Kind() != kind) return false;
+  ReadUnread();
   *child = static_cast<Child*>(m_value.Object());
-  (*child)->AddRef();
-  return S_OK;
+  return true;
 }
 
-HRESULT JSONNode::Get(IJSONObject** value) noexcept { return GetChild(JSONKind::object, value); }
+bool JSONNode::Get(ComPtr<IJSONObject>* value) { return GetChild(JSONKind::object, value); }
 
-HRESULT JSONNode::Get(IJSONArray** value) noexcept { return GetChild(JSONKind::array, value); }
+bool JSONNode::Get(ComPtr<IJSONArray>* value) { return GetChild(JSONKind::array, value); }
 
-HRESULT JSONNode::Get(Variant* value) noexcept {
-  if (!value) return E_POINTER;
-  if (Kind() == JSONKind::absent) return S_FALSE;
-  RETURN_IF_FAILED(ReadUnread());
-  *value = m_value;
-  return S_OK;
+Variant JSONNode::Value() {
+  if (Kind() == JSONKind::absent) return {};
+  ReadUnread();
+  return m_value;
 }
 
 void JSONNode::WriteTo(JSONWriter* writer, const JSONName& name) const {

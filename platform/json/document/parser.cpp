@@ -1,3 +1,5 @@
+#include "json/document/parser.h"
+
 #include <rapidjson/error/en.h>
 #include <rapidjson/memorystream.h>
 #include <rapidjson/reader.h>
@@ -8,7 +10,6 @@
 #include <new>
 
 #include "base/text.h"
-#include "json/document/containers.h"
 
 namespace kelvo {
 
@@ -112,7 +113,7 @@ bool NodeBuilder::EndObject(size_t count) {
   const std::string_view text(m_open.back().bracket, m_stream.src_ + 1);
   const size_t heldBefore = m_open.back().heldBefore;
   m_open.pop_back();
-  const auto object = Make<JSONObject>();
+  const auto object = MakeJSONObject();
   object->Reserve(count);
   for (size_t left = count; left > 0; --left) {
     object->PutNode(std::move(m_keys[m_keys.size() - left]), std::move(m_values[m_values.size() - left]));
@@ -127,30 +128,27 @@ bool NodeBuilder::EndObject(size_t count) {
 bool NodeBuilder::EndArray(size_t count) {
   m_open.pop_back();
   const auto end = std::make_move_iterator(m_values.end());
-  const auto array = Make<JSONArray>(std::vector<JSONNode>(end - static_cast<ptrdiff_t>(count), end));
+  const auto array = Make<IJSONArray>(std::vector<JSONNode>(end - static_cast<ptrdiff_t>(count), end));
   m_values.resize(m_values.size() - count);
   return Push(JSONNode(array));
 }
 
 }  // namespace
 
-HRESULT ParseNode(std::string_view text, JSONNode* node, String* problem, LongLists lists) {
+JSONNode ParseNode(std::string_view text, String* problem, LongLists lists) {
   if (!IsUtf8(text)) {
     *problem = "Invalid JSON: the text is not UTF-8.";
-    return E_INVALIDARG;
+    return {};
   }
   rapidjson::MemoryStream stream(text.data(), text.size());
   NodeBuilder builder(stream, lists);
   const rapidjson::ParseResult result = Reader().Parse<kParseFlags>(stream, builder);
   // To the reader a zero byte is the end of the text.
-  if (!result.IsError() && stream.Tell() == text.size()) {
-    *node = builder.TakeRoot();
-    return S_OK;
-  }
+  if (!result.IsError() && stream.Tell() == text.size()) return builder.TakeRoot();
   const char* reason = result.IsError() ? rapidjson::GetParseError_En(result.Code()) : "Unexpected character.";
   *problem = Format("Invalid JSON at position %d: %s", result.IsError() ? result.Offset() : stream.Tell(),
                     builder.Objection() ? builder.Objection() : reason);
-  return E_INVALIDARG;
+  return {};
 }
 
 }  // namespace kelvo

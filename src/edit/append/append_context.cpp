@@ -3,19 +3,12 @@
 #include "json/vocabulary.h"
 
 namespace orvane {
-namespace {
-
-std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
-  return object->Kind(key) == JSONKind::text ? Member<String>(object, key) : std::nullopt;
-}
-
-}  // namespace
 
 void ReadAppendFields(IJSONArray* appendFields, AppendContext& context) {
   if (!appendFields || appendFields->Count() == 0) return;
   for (int32_t i = 0; i < appendFields->Count(); ++i) {
     String name;
-    if (appendFields->Get(i, &name) != S_OK) Fail(E_FAIL);
+    if (!appendFields->Get(i, &name)) Fail(E_FAIL);
     context.appendFields.insert(std::move(name));
   }
   const LayerFields& fields = context.targetLayer->fields;
@@ -29,7 +22,7 @@ void ReadFieldMappings(IJSONArray* fieldMappings, AppendContext& context) {
   context.fieldMappings.clear();
   for (int32_t i = 0; i < fieldMappings->Count(); ++i) {
     ComPtr<IJSONObject> mapping;
-    if (fieldMappings->Get(i, mapping.Out()) != S_OK) Fail(E_FAIL);
+    if (!fieldMappings->Get(i, &mapping)) Fail(E_FAIL);
     const std::optional<String> name = TextMember(mapping, "name"), source = TextMember(mapping, "source");
     if (!name || !source) Fail(E_FAIL);
     context.fieldMappings.emplace(*name, *source);
@@ -40,7 +33,7 @@ void ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context) {
   for (int32_t i = 0; layerMappings && i < layerMappings->Count(); ++i) {
     ComPtr<IJSONObject> mapping;
     int32_t id = 0;
-    if (layerMappings->Get(i, mapping.Out()) != S_OK || mapping->Get(c_id, &id) != S_OK) Fail(E_FAIL);
+    if (!layerMappings->Get(i, &mapping) || !mapping->Get(c_id, &id)) Fail(E_FAIL);
     if (id != context.targetLayerId) continue;
     context.sourceTableName = TextMember(mapping, "sourceTableName").value_or(context.sourceTableName);
     context.sourceId = Member<int32_t>(mapping, "sourceId").value_or(context.sourceId);

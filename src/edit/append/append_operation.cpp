@@ -95,7 +95,7 @@ class AppendOperation {
 };
 
 void AppendOperation::ForLayer() {
-  ThrowIfFailed(kLayerAppendParameters.Read(m_call.request.input, &m_parameters));
+  kLayerAppendParameters.Read(m_call.request.input, &m_parameters);
   GraphicFeatureLayer* layer = nullptr;
   if (const HRESULT found = Guarded([&] { layer = &GetDataTable(m_call); }); Failed(found)) {
     const int32_t id = StringToLong(ResourceId(m_call, "layers")).value_or(-1);
@@ -119,7 +119,7 @@ void AppendOperation::ForLayer() {
 }
 
 void AppendOperation::ForService() {
-  ThrowIfFailed(kServiceAppendParameters.Read(m_call.request.input, &m_parameters));
+  kServiceAppendParameters.Read(m_call.request.input, &m_parameters);
   if (!m_service.inProcess) return Submit();
 
   std::map<int32_t, AppendContext> contexts = ReadServiceContexts();

@@ -66,11 +66,12 @@ class PBFAppender final : public Appender {
     m_message.Clear();
     m_header = nullptr;
     m_nextEdit = 0;
-    const HRESULT read = ReadDelimited(m_stream, &m_message);
+    bool isRead = false;
+    const HRESULT result = Guarded([&] { isRead = ReadDelimited(m_stream, &m_message); });
+    if (Failed(result)) Fail(result, "A message of the PBF source is cut off or malformed.");
     // Another kind of message leaves nothing but unknown fields.
     if (m_message.layer_edits_size() == 0 && m_message.ByteSizeLong() > 0) m_hasPassedOverEdits = true;
-    if (Failed(read)) Fail(read, "A message of the PBF source is cut off or malformed.");
-    return read == S_OK;
+    return isRead;
   }
 
   const ComPtr<IStream> m_stream;

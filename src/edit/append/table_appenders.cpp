@@ -125,7 +125,7 @@ class CSVAppender final : public TableAppender {
       m_y = FindCoordinate("latitudeFieldName");
     }
     // Taken for degrees, metres would put the rows at the wrong end of the world.
-    if (Take(info, "sourceSR", &m_reference) != S_OK && IsGiven(info, "sourceSR")) {
+    if (!Take(info, "sourceSR", &m_reference) && IsGiven(info, "sourceSR")) {
       Fail(RefuseParameter(E_PARAMETER_VALUE, "sourceSR"));
     }
     if (!m_reference) m_reference = FindReference(kWgs84);

@@ -6,7 +6,7 @@
 // Whoever may update a row may edit its attachments. The results carry the ids of the attachments, and the edit moment
 // is that of their table.
 namespace kelvo {
-struct IJSONArray;
+class IJSONArray;
 }
 
 namespace orvane {

@@ -19,7 +19,7 @@ using JSONObjects = std::vector<ComPtr<IJSONObject>>;
 JSONObjects ReadObjects(IJSONArray* array) {
   JSONObjects objects;
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (array->Get(i, objects.emplace_back().Out()) != S_OK) Fail(E_FAIL);
+    if (!array->Get(i, &objects.emplace_back())) Fail(E_FAIL);
   }
   return objects;
 }

@@ -35,9 +35,8 @@ ComPtr<IJSONObject> ReadDefinition(IPropertySet* outer) {
   const auto own = Property<ComPtr<IPropertySet>>(outer, kMapServerFactoryKey).value_or(nullptr);
   const std::optional<String> text = SettingText(own, "jsonProperties");
   if (!text) Fail(E_UNEXPECTED, Message(Msg::JsonPropertiesMissing));
-  ComPtr<IJSONObject> definition;
-  if (Failed(ParseJSON(*text, definition.Out()))) Fail(E_UNEXPECTED, Message(Msg::JsonPropertiesInvalid));
-  return definition;
+  if (ComPtr<IJSONObject> definition = TryParseJSON(*text)) return definition;
+  Fail(E_UNEXPECTED, Message(Msg::JsonPropertiesInvalid));
 }
 
 // Null when there is none to be had.
@@ -94,7 +93,7 @@ Listing ListLayers(IJSONObject* definition, std::string_view method) {
   for (int32_t index = 0; index < ids->Count(); ++index) {
     LogTrace(method, "Working on layer with index %d.", index);
     String id;
-    Ignore(ids->Get(index, &id));
+    ids->Get(index, &id);
     const ComPtr<IJSONObject> layer = ObjectIn(layers, id);
     if (ComPtr<IJSONObject> info = ObjectIn(layer, "adminLayerInfo")) {
       listing.layers.push_back({id, std::move(info)});
@@ -134,7 +133,7 @@ std::vector<String> RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* defi
     if (!owned) LogStep(kMethod, "Layer %s doesn't have owned datasets.", layer.id);
     for (int32_t index = 0; owned && index < owned->Count(); ++index) {
       ComPtr<IJSONObject> dataset;
-      Ignore(owned->Get(index, dataset.Out()));
+      owned->Get(index, &dataset);
       const String name = TextIn(dataset, "name");
       if (name.empty()) listing.left.push_back("one without a name of layer " + layer.id);
       if (name.empty() || !met.insert(name).second) continue;

@@ -26,7 +26,7 @@ void ForEachCompareField(IJSONObject* fieldsToCompare,
     const auto names = Member<ComPtr<IJSONArray>>(fieldsToCompare, member).value_or(nullptr);
     for (int32_t i = 0; names && i < names->Count(); ++i) {
       String name;
-      if (names->Get(i, &name) == S_OK) visit(member, key, name);
+      if (names->Get(i, &name)) visit(member, key, name);
     }
   }
 }

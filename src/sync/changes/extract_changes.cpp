@@ -38,7 +38,7 @@ const char* FindFault(const ZRNSyncRESTParameters& p, bool inProcess) {
            "toMoment].";
   }
   for (int32_t i = 0; i < moments; ++i) {
-    if (Moment moment = 0; p.serverGens->Get(i, &moment) != S_OK) return kUnreadableMoments;
+    if (Moment moment = 0; !p.serverGens->Get(i, &moment)) return kUnreadableMoments;
   }
   if (moments == 0 && !p.layers) return "The 'layers' field is required";
   if (moments == 0 && !p.layerServerGens) return "The 'layerServerGens' field is required";
@@ -62,8 +62,8 @@ const char* FindFault(const ZRNSyncRESTParameters& p, bool inProcess) {
 
 Ranges ReadCommonRange(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters) {
   Moment from = -1, to = -1;
-  ThrowIfFailed(parameters.serverGens->Get(0, &from));
-  ThrowIfFailed(parameters.serverGens->Get(1, &to));
+  parameters.serverGens->Get(0, &from);
+  parameters.serverGens->Get(1, &to);
   Ranges ranges;
   const bool namesLayers = parameters.layers && !parameters.layers->empty();
   for (const int32_t id : namesLayers ? *parameters.layers : GetDataObjectLayerIds(service)) {
@@ -76,7 +76,7 @@ Ranges ReadLayerRanges(const Reporter& reporter, const ZRNSyncRESTParameters& pa
   std::map<int32_t, Moment> given;
   for (int32_t i = 0; i < parameters.layerServerGens->Count(); ++i) {
     ComPtr<IJSONObject> entry;
-    ThrowIfFailed(parameters.layerServerGens->Get(i, entry.Out()));
+    parameters.layerServerGens->Get(i, &entry);
     const auto id = Member<int32_t>(entry, c_id);
     const auto generation = Member<int64_t>(entry, replica_keys::kServerGen);
     if (!id || !generation) Fail(RefuseParameter(E_INVALIDARG, replica_keys::kLayerServerGens));

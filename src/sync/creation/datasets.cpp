@@ -66,7 +66,7 @@ void RefuseObjectIdLink(IRelationshipClass* link) {
 DatasetChoice ParseQueryOption(IJSONObject* query, const GraphicFeatureLayer& layer) {
   const auto flag = [&](std::string_view key) {
     bool value = true;
-    if (query) Ignore(Take(query, key, &value));
+    if (query) Take(query, key, &value);
     return value;
   };
   const String option = Member<String>(query, "queryOption").value_or("");

@@ -105,15 +105,11 @@ bool IsDurableRequest(const ReplicaRequest& request, const ReplicaPlan& plan) {
 }
 
 Guid DurableOutput::Name() {
-  String text;
-  ComPtr<IJSONObject> input;
-  ThrowIfFailed(m_request.parameters.input->ToText(&text));
-  ThrowIfFailed(ParseJSON(text, input.Out()));
-  ThrowIfFailed(input->Remove(c_async));
-  ThrowIfFailed(input->ToText(&text));
+  const ComPtr<IJSONObject> input = ParseJSON(m_request.parameters.input->ToText());
+  input->Remove(c_async);
 
   Md5 hash;
-  hash.Update(Format("%s_%s", ServiceName(), text));
+  hash.Update(Format("%s_%s", ServiceName(), input->ToText()));
   m_name = Format("%s%s", hash.Hex(), ExtensionOf(m_request.parameters.dataFormat, m_plan.layerIds.size()));
   return hash.AsGuid();
 }
@@ -151,7 +147,8 @@ std::optional<std::vector<String>> DurableOutput::WarningsIfCurrent() const {
   ComPtr<IStream> stream;
   ComPtr<IJSONObject> side;
   if (!Readable(m_store->Exists(Key(), &exists)) || !exists ||
-      !Readable(m_store->Open(SideFileKey(), false, stream.Out())) || !Readable(ReadJSON(stream, side.Out()))) {
+      !Readable(m_store->Open(SideFileKey(), false, stream.Out())) ||
+      !Readable(Guarded([&] { side = ReadJSON(stream); }))) {
     return std::nullopt;
   }
   const Moment generated = Member<int64_t>(side, kGenerated).value_or(-1);
@@ -187,7 +184,7 @@ void DurableOutput::WriteSideFile(std::span<const String> warnings) const {
   writer.Write(kContent, ContentOf(m_request.call.server, m_plan));
   writer.Write(replica_keys::kWarnings, Join(warnings, "\n"));
   writer.EndObject();
-  ThrowIfFailed(writer.Finish());
+  writer.Finish();
   ThrowIfFailed(stream->Commit());
 }
 

@@ -80,7 +80,6 @@ void WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWo
   }
   writer.EndArray();
   writer.EndObject();
-  ThrowIfFailed(writer.Result());
 }
 
 }  // namespace orvane

@@ -30,11 +30,8 @@ ComPtr<ISpatialReference> ReadReplicaSpatialReference(const ReplicaRequest& requ
                                                       std::string_view refusal) {
   IJSONObject* const input = request.parameters.input;
   ComPtr<ISpatialReference> reference;
-  if (IsGiven(input, key)) {
-    Variant value;
-    const auto read = [&] { return ReadReference(value); };
-    if (Failed(input->GetVariant(key, &value)) || Failed(GuardedOut(&reference, read))) Fail(E_INVALIDARG, refusal);
-  }
+  const auto read = [&] { return ReadReference(input->GetVariant(key)); };
+  if (IsGiven(input, key) && Failed(GuardedOut(&reference, read))) Fail(E_INVALIDARG, refusal);
   return IsUsable(reference) ? reference : request.call.server.info.spatialReference;
 }
 

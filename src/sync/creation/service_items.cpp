@@ -29,8 +29,7 @@ ComPtr<IJSONObject> ReadRootDocument(const ServiceCall& call) {
   RestResponse response;
   ServiceCall root{{request, call.route, {}, response}, call.server};
   HandleREST_RootResource(root);
-  ComPtr<IJSONObject> document;
-  ThrowIfFailed(ParseJSON(response.body.Bytes(), document.Out()));
+  const ComPtr<IJSONObject> document = ParseJSON(response.body.Bytes());
   return document;
 }
 
@@ -38,8 +37,8 @@ void RemoveEntries(IJSONObject* document, std::string_view key, std::span<const 
   const auto list = Member<ComPtr<IJSONArray>>(document, key).value_or(nullptr);
   for (int32_t i = list ? list->Count() - 1 : -1; i >= 0; --i) {
     ComPtr<IJSONObject> entry;
-    ThrowIfFailed(list->Get(i, entry.Out()));
-    if (std::ranges::count(ids, Member<int32_t>(entry, c_id).value_or(-1)) > 0) ThrowIfFailed(list->Remove(i));
+    list->Get(i, &entry);
+    if (std::ranges::count(ids, Member<int32_t>(entry, c_id).value_or(-1)) > 0) list->Remove(i);
   }
 }
 
@@ -60,11 +59,7 @@ ComPtr<IJSONObject> EditorTrackingInfo(const GraphicOrvane& service, std::span<c
   return info;
 }
 
-String TextOf(IJSONObject* document) {
-  String text;
-  ThrowIfFailed(document->ToText(&text));
-  return text;
-}
+String TextOf(IJSONObject* document) { return document->ToText(); }
 
 // Empty for what the map does not draw.
 String WriteDrawingInfo(IJSONObject* mapDescription) {

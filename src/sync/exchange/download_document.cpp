@@ -96,7 +96,6 @@ class ReplicationJSONSerializer {
     }
     m_writer.EndArray();
     m_writer.EndObject();
-    ThrowIfFailed(m_writer.Result());
   }
 
  private:

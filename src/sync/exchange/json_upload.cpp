@@ -139,8 +139,8 @@ void WriteLists(IJSONObject* edits, ChangeTables& tables, const WriteElement& wr
     for (int32_t i = 0; list && i < list->Count(); ++i) {
       ComPtr<IJSONObject> element;
       String globalId;
-      if (kind != Change::Delete && list->Get(i, element.Out()) == S_OK) write(element, kind);
-      if (kind != Change::Delete || list->Get(i, &globalId) != S_OK) continue;
+      if (kind != Change::Delete && list->Get(i, &element)) write(element, kind);
+      if (kind != Change::Delete || !list->Get(i, &globalId)) continue;
       if (tables.Begin(kind, globalId)) tables.Finish(kind);
     }
   }
@@ -239,7 +239,7 @@ bool HasEdits(IJSONObject* edits) {
 
 String FlawOfLayer(std::span<const SyncLayer> layers, IJSONObject* element) {
   int32_t id = -1;
-  if (!element || Take(element, c_id, &id) != S_OK) return "Each element needs the \"id\" of a layer.";
+  if (!element || !Take(element, c_id, &id)) return "Each element needs the \"id\" of a layer.";
   for (const char* key : {c_adds, c_updates, "deletes", "deleteIds"}) {
     if (IsGiven(element, key)) return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
   }
@@ -305,7 +305,7 @@ class UploadWriter {
 void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
-    Ignore(edits->Get(i, element.Out()));
+    edits->Get(i, &element);
     if (const String flaw = FlawOfLayer(layers, element); !flaw.empty()) {
       const HRESULT refused = RefuseParameter(E_PARAMETER_VALUE, replica_keys::kEdits);
       AddErrorRecord(E_DETAIL, flaw);
@@ -325,7 +325,7 @@ UploadedTables DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Rep
   UploadWriter writer(service, replica, layers, delta, tables);
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
-    if (edits->Get(i, element.Out()) != S_OK) continue;
+    if (!edits->Get(i, &element)) continue;
     Logged([&] { writer.WriteLayer(element); }, kMethod, "Failed to deserialize layers.");
   }
   ThrowIfFailed(delta.Close());

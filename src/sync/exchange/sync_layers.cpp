@@ -127,7 +127,7 @@ std::optional<SyncDirection> ReadDirection(const ZRNSyncRESTParameters& paramete
                                            const LayerEntry& entry) {
   if (!IsGiven(entry.json, kSyncDirection)) return parameters.syncDirection;
   String text;
-  ThrowIfFailed(Take(entry.json, kSyncDirection, &text));
+  Take(entry.json, kSyncDirection, &text);
   if (const std::optional<int32_t> code = CodeOfNoCase(syncDirections, text)) {
     if (const SyncDirection direction{*code}; direction != SyncDirection::Snapshot) return direction;
     Fail(E_FAIL, Format("Direction %s is not supported. Failed to process Layer %d", text, entry.id));
@@ -148,7 +148,7 @@ std::vector<LayerEntry> ReadEntries(const ZRNSyncRESTParameters& parameters, Inv
   std::vector<LayerEntry> entries;
   for (int32_t i = 0; parameters.syncLayers && i < parameters.syncLayers->Count(); ++i) {
     LayerEntry entry;
-    if (parameters.syncLayers->Get(i, entry.json.Out()) != S_OK || Take(entry.json, c_id, &entry.id) != S_OK)
+    if (!parameters.syncLayers->Get(i, &entry.json) || !Take(entry.json, c_id, &entry.id))
       Fail(RefuseParameter(E_PARAMETER_VALUE, "syncLayers"));
     entry.direction = ReadDirection(parameters, policy, entry);
     entries.push_back(std::move(entry));
