@@ -15,6 +15,7 @@ using ::testing::ElementsAre;
 using ::testing::ElementsAreArray;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Optional;
 
 using Change = std::function<void(QueryFilter&)>;
 
@@ -413,16 +414,14 @@ TEST(FilterTest, SurvivesAStreamAndIsClonedDeeply) {
 }
 
 TEST(FilterTest, ReadsFullTextSearches) {
-  std::vector<TextSearch> entries;
-  ASSERT_OK(ReadTextSearch(
-      R"([{"onFields":["a","b"],"searchTerms":"mil","searchKind":"prefix"},{"sqlExpression":"n > 1"}])", &entries));
-  EXPECT_THAT(entries, ElementsAre(Words("mil", {"a", "b"}, TextSearch::kPrefix), TextSearch{1, "", "n > 1", {}}));
-  ASSERT_OK(ReadTextSearch(R"([{"searchTerms":"a b","searchOperator":"OR"}])", &entries));
-  EXPECT_TRUE(entries.at(0).anyWord);
+  EXPECT_THAT(
+      ReadTextSearch(R"([{"onFields":["a","b"],"searchTerms":"mil","searchKind":"prefix"},{"sqlExpression":"n > 1"}])"),
+      Optional(ElementsAre(Words("mil", {"a", "b"}, TextSearch::kPrefix), TextSearch{1, "", "n > 1", {}})));
+  EXPECT_TRUE(ReadTextSearch(R"([{"searchTerms":"a b","searchOperator":"OR"}])").value().at(0).anyWord);
   for (const char* json :
        {"{}", "[1]", R"([{"searchTerms":"a","searchOperator":"not"}])", "[{}]",
         R"([{"searchTerms":"a","searchKind":"fuzzy"}])", R"([{"searchTerms":"a","onFields":[1]}])"}) {
-    EXPECT_EQ(ReadTextSearch(json, &entries), E_INVALIDARG) << json;
+    EXPECT_EQ(ReadTextSearch(json), std::nullopt) << json;
   }
 }
 
