@@ -36,8 +36,7 @@ std::map<int32_t, ComPtr<ITable>> TablesOf(IMapServer* server) {
 // That of the lowest layer id, on which the servers beside the feature service work. Null for a map without data.
 ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
   const auto tables = TablesOf(server);
-  ComPtr<IWorkspace> workspace;
-  return !tables.empty() && tables.begin()->second->GetWorkspace(workspace.Out()) == S_OK ? workspace : nullptr;
+  return tables.empty() ? nullptr : tables.begin()->second->GetWorkspace();
 }
 
 // Traditional versions are one kind, with or without an archive.

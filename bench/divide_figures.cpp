@@ -50,12 +50,11 @@ class ServedFabric {
  private:
   void AddRows() {
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     const auto add = [&](ITable* table, const Shape& shape) {
-      ComPtr<IRow> row;
-      Must(table->CreateRow(row.Out()));
-      Must(row->PutShape(shape));
-      Must(row->Store());
+      const ComPtr<IRow> row = table->CreateRow();
+      row->PutShape(shape);
+      row->Store();
     };
     const ComPtr<ITable> lots = m_data.Open("lots"), lines = m_data.Open("lots_lines"),
                          points = m_data.Open("land_points"), records = m_data.Open("land_records");
@@ -63,7 +62,7 @@ class ServedFabric {
     for (const ParcelBlock::Side& side : m_block.Sides()) add(lines, m_block.LineOf(side));
     for (int corner = 0; corner < m_block.CornerCount(); ++corner) add(points, PointShape(m_block.Corner(corner)));
     m_record = test::ValueOf(records, test::Insert(records, {}), "global_id").Text();
-    Must(guard.Commit());
+    guard.Commit();
     // A fabric at rest, not one with half a gigabyte in its journal.
     m_data.Sql("PRAGMA wal_checkpoint(TRUNCATE)");
   }

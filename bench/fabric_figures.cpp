@@ -28,14 +28,14 @@ class Survey {
     Must(FindController(lines, DatasetType::ParcelFabric, fabric.Out()));
     m_fabric = query<IParcelFabric>(fabric);
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     for (const ParcelBlock::Side& side : m_block.Sides()) AddLine(lines, side);
-    Must(guard.Commit());
+    guard.Commit();
   }
 
   double Build() {
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     const double time = ProcessorTime([&] { BuildAll(); });
     RequireRows("lots", m_block.ParcelCount());
     return time;
@@ -43,15 +43,15 @@ class Survey {
 
   void BuildForGood() {
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     BuildAll();
     test::Update(m_data.Open("land_points"), 1, {{"IsFixed", 1}});
-    Must(guard.Commit());
+    guard.Commit();
   }
 
   double Adjust() {
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     const double time = ProcessorTime([&] {
       parcels::Edit(m_fabric, [](const parcels::Ledger& ledger) {
         parcels::AnalyzeByLeastSquares(ledger, {}, parcels::kWeightedAdjustment, 1e-4);
@@ -69,17 +69,15 @@ class Survey {
 
   void AddLine(ITable* lines, const ParcelBlock::Side& side) const {
     const Vertex from = m_block.Corner(side.from), to = m_block.Corner(side.to);
-    ComPtr<IRow> row;
-    Must(lines->CreateRow(row.Out()));
-    Must(row->PutShape(m_block.LineOf(side)));
+    const ComPtr<IRow> row = lines->CreateRow();
+    row->PutShape(m_block.LineOf(side));
     PutInto(row, "Direction", std::atan2(to.x - from.x, to.y - from.y) * 180 / std::numbers::pi);
     PutInto(row, "Distance", std::hypot(to.x - from.x, to.y - from.y) + 0.02 * std::sin(side.from + 3.0 * side.to));
-    Must(row->Store());
+    row->Store();
   }
 
   void RequireRows(std::string_view table, int64_t expected) const {
-    int64_t count = 0;
-    Must(m_data.Open(table)->Count(nullptr, &count));
+    const int64_t count = m_data.Open(table)->Count();
     Require(count == expected, Format("%s has %d rows in place of %d.", table, count, expected));
   }
 

@@ -90,8 +90,8 @@ double OpenAndEdit(const test::TestGeodatabase& data) {
   return ProcessorTime([&] {
     const ComPtr<IWorkspace> workspace = data.Connect();
     EditGuard edit(workspace);
-    Must(edit.Start());
-    Must(edit.Commit());
+    edit.Start();
+    edit.Commit();
   });
 }
 

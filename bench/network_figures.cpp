@@ -48,9 +48,9 @@ Reading Associations(benchmark::State& rounds) {
                   "rules": [{"type": "connectivity", "from": "valves", "to": "valves"}]}]})");
   const auto valves = data.Open("valves");
   EditGuard guard(data.Get());
-  Must(guard.Start());
+  guard.Start();
   for (int i = 0; i <= kRows; ++i) Insert(valves, {{"global_id", IdOf(i + 1)}});
-  Must(guard.Commit());
+  guard.Commit();
   return RaceOfLayers(rounds, data, 500001, 0, AddsOf([](int i) {
                         return Format(
                             R"({"attributes": {"ASSOCIATIONTYPE": 1, "FROMNETWORKSOURCEID": 1, "FROMGLOBALID": "%s",

@@ -30,10 +30,10 @@ class Town {
     Must(FindController(m_lots, DatasetType::Topology, controller.Out()));
     m_topology = query<ITopology>(controller);
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     for (int i = 0; i < m_block.ParcelCount(); ++i) Add(m_block.Parcel(i));
     Add(m_block.Parcel(0));
-    Must(guard.Commit());
+    guard.Commit();
   }
 
   const ParcelBlock& Block() const { return m_block; }
@@ -41,7 +41,7 @@ class Town {
   // In a unit of work that is undone, so that each round finds the same.
   double ValidateAll() {
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     return Validate(1);
   }
 
@@ -49,23 +49,21 @@ class Town {
 
   double ValidateOneEdit() {
     EditGuard guard(m_data.Get());
-    Must(guard.Start());
+    guard.Start();
     Add(m_block.Parcel(m_block.ParcelCount() / 3));
     return Validate(2);
   }
 
  private:
   void Add(const Shape& shape) {
-    ComPtr<IRow> row;
-    Must(m_lots->CreateRow(row.Out()));
-    Must(row->PutShape(shape));
-    Must(row->Store());
+    const ComPtr<IRow> row = m_lots->CreateRow();
+    row->PutShape(shape);
+    row->Store();
   }
 
   double Validate(int64_t planted) {
     const double time = ProcessorTime([&] { Must(m_topology->Validate({}, nullptr)); });
-    int64_t errors = 0;
-    Must(m_data.Open("land_polygon_errors")->Count(nullptr, &errors));
+    const int64_t errors = m_data.Open("land_polygon_errors")->Count();
     Require(errors == planted, "It has not found exactly the planted overlaps.");
     return time;
   }

@@ -16,8 +16,7 @@ constexpr char kRule[] = "visitors >= 100";
 void AddRule(const SiteFile& file) {
   constexpr char kPlan[] = R"({"kelvoPlan": 1, "validation": true,
     "tables": [{"name": "sites", "rules": [{"name": "visited", "kind": "Validation", "expression": "%s"}]}]})";
-  ComPtr<IWorkspace> workspace;
-  test::Must(OpenWorkspace(kGeoPackageFactory, file.Path(), workspace.Out()));
+  const ComPtr<IWorkspace> workspace = OpenWorkspace(kGeoPackageFactory, file.Path());
   ApplyPlan(workspace, Format(kPlan, kRule));
 }
 

@@ -39,11 +39,10 @@ Vertex Corner(char name) { return OnMap(kCorners[name - 'A'].place); }
 using Values = std::vector<std::pair<std::string_view, Variant>>;
 
 ComPtr<IRow> Add(ITable* table, const Shape& shape, const Values& values) {
-  ComPtr<IRow> row;
-  ThrowIfFailed(table->CreateRow(row.Out()));
-  if (!shape.IsEmpty()) ThrowIfFailed(row->PutShape(shape));
+  ComPtr<IRow> row = table->CreateRow();
+  if (!shape.IsEmpty()) row->PutShape(shape);
   for (const auto& [field, value] : values) PutInto(row, field, value);
-  ThrowIfFailed(row->Store());
+  row->Store();
   return row;
 }
 
@@ -75,13 +74,9 @@ void AddSeeds(ITable* parcels, const Variant& record) {
 }  // namespace
 
 void AddRows(IWorkspace* workspace) {
-  const auto open = [&](std::string_view name) {
-    ComPtr<ITable> table;
-    ThrowIfFailed(workspace->OpenTable(name, table.Out()));
-    return table;
-  };
+  const auto open = [&](std::string_view name) { return workspace->OpenTable(name); };
   EditGuard edit(workspace);
-  ThrowIfFailed(edit.Start());
+  edit.Start();
   const Variant record = ValueIn(Add(open("cadastre_records"), {}, {{kName, "Field map of 1954"}}), "global_id");
   for (const auto& corner : kCorners) {
     Add(open("cadastre_points"), PointShape(OnMap(corner.place)),
@@ -97,7 +92,7 @@ void AddRows(IWorkspace* workspace) {
                 [](const parcels::Ledger& ledger) { parcels::Build(ledger, nullptr, kNullGuid); });
   ThrowIfFailed(fabric->GetTopology(topology.Out()));
   ThrowIfFailed(topology->Validate({}, nullptr));
-  ThrowIfFailed(edit.Commit());
+  edit.Commit();
 }
 
 }  // namespace kelvo::cadastre

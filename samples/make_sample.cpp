@@ -17,19 +17,14 @@ using namespace kelvo;
 namespace {
 
 town::Classes OpenClasses(IWorkspace* workspace) {
-  const auto open = [&](std::string_view name) {
-    ComPtr<ITable> table;
-    ThrowIfFailed(workspace->OpenTable(name, table.Out()));
-    return table;
-  };
+  const auto open = [&](std::string_view name) { return workspace->OpenTable(name); };
   return {open("places"), open("trees"),       open("streets"), open("buildings"),
           open("land"),   open("inspections"), open("owners"),  open("ownership")};
 }
 
-HRESULT WriteSample(std::string_view file) {
+void WriteSample(std::string_view file) {
   const String plan = ReadWholeFile(path(file).replace_extension(".plan.json"));
-  ComPtr<IWorkspace> workspace;
-  RETURN_IF_FAILED(CreateScratchWorkspace(kGeoPackageFactory, file, workspace.Out()));
+  const ComPtr<IWorkspace> workspace = CreateScratchWorkspace(kGeoPackageFactory, file);
   ApplyPlan(workspace, plan);
   if (path(file).stem() == "cadastre") {
     cadastre::AddRows(workspace);
@@ -39,7 +34,7 @@ HRESULT WriteSample(std::string_view file) {
     town::AddRows(workspace, OpenClasses(workspace));
     town::AddTemplates(workspace, OpenClasses(workspace));
   }
-  return workspace->Seal();
+  workspace->Seal();
 }
 
 }  // namespace

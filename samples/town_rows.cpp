@@ -114,24 +114,19 @@ Variant Day(int32_t year, int32_t month, int32_t day) {
 }
 
 void Store(IRow* row, Values values) {
-  for (const auto& [name, value] : values) ThrowIfFailed(row->PutValue(row->GetFields().Find(name), value));
-  ThrowIfFailed(row->Store());
+  for (const auto& [name, value] : values) row->PutValue(row->GetFields().Find(name), value);
+  row->Store();
 }
 
 ComPtr<IRow> Insert(ITable* table, const Shape& shape, Values values, int32_t subtype = 0) {
-  ComPtr<IRow> row;
-  ThrowIfFailed(table->CreateRow(row.Out()));
-  if (subtype != 0) ThrowIfFailed(row->Reset(subtype));
-  if (!shape.IsEmpty()) ThrowIfFailed(row->PutShape(shape));
+  ComPtr<IRow> row = table->CreateRow();
+  if (subtype != 0) row->Reset(subtype);
+  if (!shape.IsEmpty()) row->PutShape(shape);
   Store(row, values);
   return row;
 }
 
-Variant GlobalIdOf(IRow* row) {
-  Variant globalId;
-  ThrowIfFailed(row->GetValue(row->GetFields().Find("global_id"), &globalId));
-  return globalId;
-}
+Variant GlobalIdOf(IRow* row) { return row->GetValue(row->GetFields().Find("global_id")); }
 
 class Builder {
  public:
@@ -181,7 +176,7 @@ class Builder {
       Insert(m_classes.inspections, {}, {{"tree", tree}, {"inspected", Day(2024, 10, 14)}, {"note", "Crown pruned."}});
     }
     Store(m_trees[2], {{"height", 19.5}});
-    ThrowIfFailed(m_trees.back()->Delete());
+    m_trees.back()->Delete();
   }
 
  private:
@@ -266,14 +261,12 @@ class Builder {
   }
 
   void Attach(int64_t place, const char* name, const char* type, const char* keywords, std::string_view data) {
-    ComPtr<IAttachments> attachments;
-    ThrowIfFailed(m_classes.places->GetAttachments(attachments.Out()));
     Attachment file;
     file.name = name;
     file.contentType = type;
     file.keywords = keywords;
     file.data = data;
-    ThrowIfFailed(attachments->Add(place, file, nullptr));
+    m_classes.places->GetAttachments()->Add(place, file);
   }
 
   void AddTree(const Vertex& position, TreeKind kind, const char* species, double usualHeight) {
@@ -301,9 +294,9 @@ void AddRows(IWorkspace* workspace, const Classes& classes) {
     caller.user = user;
     SetCaller(caller);
     EditGuard edit(workspace);
-    ThrowIfFailed(edit.Start());
+    edit.Start();
     (builder.*work)();
-    ThrowIfFailed(edit.Commit());
+    edit.Commit();
   }
 }
 

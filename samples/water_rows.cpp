@@ -42,18 +42,16 @@ Shape ShapeOf(const Feature& feature, GeometryType type) {
 }
 
 void Add(IWorkspace* workspace, const Feature& feature) {
-  ComPtr<IFeatureClass> table;
-  ComPtr<IRow> row;
-  ThrowIfFailed(workspace->OpenFeatureClass(feature.table, table.Out()));
-  ThrowIfFailed(table->CreateRow(row.Out()));
-  ThrowIfFailed(row->PutShape(ShapeOf(feature, table->ShapeType())));
+  const auto table = query<IFeatureClass>(workspace->OpenTable(feature.table));
+  const ComPtr<IRow> row = table->CreateRow();
+  row->PutShape(ShapeOf(feature, table->ShapeType()));
   PutInto(row, "name", feature.name);
   if (feature.number > 0) PutInto(row, "global_id", GuidText(IdOf(feature.number)));
   if (feature.units > 0) {
     PutInto(row, "FIRSTUNIT", 1);
     PutInto(row, "LASTUNIT", feature.units);
   }
-  ThrowIfFailed(row->Store());
+  row->Store();
 }
 
 // North Road is left for the reader of the guide to connect.
@@ -77,9 +75,7 @@ void Connect(INetwork* network) {
 
 void AddRows(IWorkspace* workspace) {
   for (const Feature& feature : kFeatures) Add(workspace, feature);
-  ComPtr<IDataset> network;
-  ThrowIfFailed(workspace->OpenDataset(DatasetType::UtilityNetwork, "water", network.Out()));
-  Connect(query<INetwork>(network));
+  Connect(query<INetwork>(workspace->OpenDataset(DatasetType::UtilityNetwork, "water")));
 }
 
 }  // namespace kelvo::water

@@ -11,8 +11,7 @@ std::vector<ComPtr<IDataset>> ListAllDatasets(IWorkspace* workspace) {
   for (size_t i = 0; i < datasets.size(); ++i) {
     const auto group = query<IFeatureDataset>(datasets[i]);
     if (!group) continue;
-    std::vector<ComPtr<IDataset>> members;
-    ThrowIfFailed(group->GetMembers(&members));
+    const std::vector<ComPtr<IDataset>> members = group->GetMembers();
     datasets.insert(datasets.end(), members.begin(), members.end());
   }
   std::ranges::sort(datasets, {}, [](const ComPtr<IDataset>& dataset) { return dataset->Id(); });

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <functional>
 #include <string_view>
 #include <vector>
 
 #include "com/unknown.h"
+#include "com/work.h"
 #include "geodatabase/types.h"
 #include "sql/condition.h"
 
@@ -86,23 +86,22 @@ struct IAttachments : IUnknown {
 
   // How files name their parent.
   virtual bool ByGlobalId() noexcept = 0;
-  // Either pointer may be null.
-  virtual HRESULT GetTable(ITable** table, IRelationshipClass** relationship) noexcept = 0;
-  // One at a time, those of a parent together; `visit` ends it with S_FALSE. Unknown ids are passed over.
-  virtual HRESULT Find(const AttachmentQuery& query, const std::function<HRESULT(Attachment&)>& visit) noexcept = 0;
-  // E_NO_SUCH_ROW for an unknown parent or file. `id` may be null; a global id in `file` is kept.
-  virtual HRESULT Add(int64_t parent, const Attachment& file, int64_t* id) noexcept = 0;
+  virtual ComPtr<ITable> GetTable() = 0;
+  virtual ComPtr<IRelationshipClass> GetRelationship() = 0;
+  // One at a time, those of a parent together. Unknown ids are passed over.
+  virtual void Find(const AttachmentQuery& query, const Work<void(Attachment&)>& visit) = 0;
+  // Gives the new id. E_NO_SUCH_ROW for an unknown parent or file. A global id in `file` is kept.
+  virtual int64_t Add(int64_t parent, const Attachment& file) = 0;
   // The parent stays.
-  virtual HRESULT Update(const Attachment& file) noexcept = 0;
-  virtual HRESULT Delete(int64_t id) noexcept = 0;
+  virtual void Update(const Attachment& file) = 0;
+  virtual void Delete(int64_t id) = 0;
   // Fills a row of the attachment table from a client's JSON. `uploaded` are the bytes of an uploaded file; with no
   // text at all they are read from the JSON as Base64.
-  virtual HRESULT FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) noexcept = 0;
+  virtual void FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) = 0;
   // Stores a filled row with the bytes of that file, of which it reads a piece at a time.
-  virtual HRESULT StoreWithFile(IRow* row, std::string_view path) noexcept = 0;
+  virtual void StoreWithFile(IRow* row, std::string_view path) = 0;
   // One element of an array. With a path the bytes go there and the entry has the address.
-  virtual HRESULT WriteJSON(const Attachment& file, std::string_view path, std::string_view url,
-                            JSONWriter& writer) noexcept = 0;
+  virtual void WriteJSON(const Attachment& file, std::string_view path, std::string_view url, JSONWriter& writer) = 0;
 };
 
 // The position of that column among the fields of an attachment table, or -1.

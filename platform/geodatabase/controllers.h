@@ -1,9 +1,9 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <vector>
 
+#include "com/work.h"
 #include "geodatabase/dataset_base.h"
 
 // What a dataset that controls classes (a network, a topology, a parcel fabric) needs of the store: its part of the
@@ -108,29 +108,21 @@ using ControlPtr = std::shared_ptr<const Control>;
 // From the catalogue in memory, so cheap enough for each row. Never null: empty for a dataset that controls nothing.
 ControlPtr GetControl(IWorkspace* workspace, int32_t id);
 // A change of the schema that replaces all of it.
-HRESULT PutControl(IWorkspace* workspace, int32_t id, const Control& control);
+void PutControl(IWorkspace* workspace, int32_t id, const Control& control);
 // The dataset ids of those that control the class; a fabric stands behind its topology.
 std::vector<int32_t> ControllersOf(ITable* table);
 
 // E_NOT_FOUND when there is none, E_DATASET_TYPE when it is no such thing.
-HRESULT OpenById(IWorkspace* workspace, int32_t id, IDataset** dataset);
-template <class Interface>
-HRESULT OpenById(IWorkspace* workspace, int32_t id, Interface** dataset) {
-  ComPtr<IDataset> opened;
-  RETURN_IF_FAILED(OpenById(workspace, id, opened.Out()));
-  RETURN_IF_FAILED(query<Interface>(opened).CopyTo(dataset));
-  return *dataset ? S_OK : E_DATASET_TYPE;
-}
-// The same for code that throws.
+ComPtr<IDataset> OpenById(IWorkspace* workspace, int32_t id);
 template <class Interface>
 ComPtr<Interface> OpenById(IWorkspace* workspace, int32_t id) {
-  ComPtr<Interface> dataset;
-  ThrowIfFailed(OpenById(workspace, id, dataset.Out()));
+  auto dataset = query<Interface>(OpenById(workspace, id));
+  if (!dataset) Fail(E_DATASET_TYPE);
   return dataset;
 }
 
-// What `work` changes is whole or absent: a savepoint in the open unit of work, else a unit of its own. It may throw.
-HRESULT AllOrNothing(IWorkspace* workspace, const std::function<HRESULT()>& work) noexcept;
+// What `work` changes is whole or absent: a savepoint in the open unit of work, else a unit of its own.
+void AllOrNothing(IWorkspace* workspace, const Work<void()>& work);
 
 // A row that DatasetKind::observe is shown although it has not changed: a reconcile has brought it new neighbours.
 inline bool IsShownAgain(const RowChange& change) { return change.before == change.after; }

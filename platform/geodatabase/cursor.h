@@ -8,8 +8,7 @@
 #include "com/variant.h"
 #include "sql/fields.h"
 
-// Rows one by one: reading, changing and inserting them. Functions that return what they find throw a failure
-// (HResultError); the others stand for callers who still hand an HRESULT on.
+// Rows one by one: reading, changing and inserting them.
 namespace kelvo {
 
 class Projector;
@@ -28,38 +27,35 @@ struct IRow : IUnknown {
   // -1 for a new row and for rows of views without key.
   virtual int64_t Id() noexcept = 0;
   virtual const Fields& GetFields() noexcept = 0;
-  ComPtr<ITable> GetTable();
-  virtual HRESULT GetTable(ITable** table) noexcept = 0;
+  virtual ComPtr<ITable> GetTable() = 0;
 
   // Of exactly the field's type, or VT_NULL.
-  Variant GetValue(int field);
-  virtual HRESULT GetValue(int field, Variant* value) noexcept = 0;
+  virtual Variant GetValue(int field) = 0;
   // E_FIELD_READ_ONLY for what only the geodatabase fills, E_FIELD_VALUE for a value that does not fit. VT_EMPTY and
   // VT_NULL clear the field. A new row takes a global id.
-  virtual HRESULT PutValue(int field, const Variant& value) noexcept = 0;
+  virtual void PutValue(int field, const Variant& value) = 0;
   // Writes read-only fields too; tracking fields set this way are kept when the row is stored.
-  virtual HRESULT PutRaw(int field, const Variant& value) noexcept = 0;
+  virtual void PutRaw(int field, const Variant& value) = 0;
   // By field name; object id and shape measures stay out.
-  virtual HRESULT CopyFrom(IRow* source) noexcept = 0;
+  virtual void CopyFrom(IRow* source) = 0;
 
-  // S_FALSE or nothing without one.
-  std::optional<Shape> GetShape();
-  virtual HRESULT GetShape(Shape* shape) noexcept = 0;
+  virtual std::optional<Shape> GetShape() = 0;
   // Projected into the class's reference; refused when a vertex has no place there.
-  virtual HRESULT PutShape(const Shape& shape) noexcept = 0;
-  // Changes what the row gives out, not what is stored. S_FALSE for a row without shape.
-  virtual HRESULT ProjectShape(ISpatialReference* reference) noexcept = 0;
+  virtual void PutShape(const Shape& shape) = 0;
+  // Changes what the row gives out, not what is stored.
+  virtual void ProjectShape(ISpatialReference* reference) = 0;
 
   // Every field, shape included, to its default in that subtype.
-  virtual HRESULT Reset(int32_t subtype) noexcept = 0;
+  virtual void Reset(int32_t subtype) = 0;
   // Inserts a new row; of a stored one it writes the fields that were put. Afterwards the row shows what is stored.
-  virtual HRESULT Store() noexcept = 0;
-  virtual HRESULT Delete() noexcept = 0;
-  // The row keeps its id, its attachments and the largest share of the shape. E_NO_CUT changes nothing.
-  virtual HRESULT Split(const Shape& cutter, std::vector<ComPtr<IRow>>* made) noexcept = 0;
+  virtual void Store() = 0;
+  virtual void Delete() = 0;
+  // Gives the new rows. This one keeps its id, its attachments and the largest share of the shape. E_NO_CUT changes
+  // nothing.
+  virtual std::vector<ComPtr<IRow>> Split(const Shape& cutter) = 0;
 };
 
-// Rows one after the other. S_FALSE is the end, and a failure never is: a cursor that failed goes on failing.
+// Rows one after the other. A failure is never taken for the end: a cursor that failed goes on failing.
 struct ICursor : IUnknown {
   static constexpr Guid kIids[] = {"D4803EE7-79F4-11D0-97FC-0080C7F79481"_guid,
                                    "D4803EF8-79F4-11D0-97FC-0080C7F79481"_guid};
@@ -69,32 +65,30 @@ struct ICursor : IUnknown {
 
   // One cell for each field, good until the next step; null at the end. `id` may be null. Shapes are the stored bytes
   // in the class's reference.
-  const Cell* Next(int64_t* id = nullptr);
-  virtual HRESULT Step(const Cell** row, int64_t* id) noexcept = 0;
+  virtual const Cell* Next(int64_t* id = nullptr) = 0;
   // What brings stored shapes into the filter's output reference; null when nothing is to be done.
   virtual const std::shared_ptr<const Projector>& GetProjector() noexcept = 0;
-  // Hands on what came of using the last step's cells; where its shape was malformed, the error names class and row.
-  virtual HRESULT Blame(HRESULT result) noexcept { return result; }
+  // Where a failure came of the last step's shape, because it is malformed, this throws one that names class and row.
+  virtual void Blame(const HResultError&) {}
   // A step as an object, shape projected; null at the end. A recycling cursor refills one object.
-  ComPtr<IRow> NextRow();
-  virtual HRESULT Next(IRow** row) noexcept = 0;
+  virtual ComPtr<IRow> NextRow() = 0;
 
   // Update cursors only, else E_NOTIMPL. Each row fails alone.
-  virtual HRESULT Update(IRow* row) noexcept = 0;
-  virtual HRESULT Delete() noexcept = 0;
+  virtual void Update(IRow* row) = 0;
+  virtual void Delete() = 0;
 };
 
 struct IInsertCursor : IUnknown {
   static constexpr Guid kIids[] = {"1F024175-E497-11D3-A0B1-00C04F6BDF0E"_guid};
 
-  // A new object id (`id` may be null). A global id that was put into the row is kept, else one is made; the row
-  // shows it afterwards, and may be filled and inserted again.
-  virtual HRESULT Insert(IRow* row, int64_t* id) noexcept = 0;
+  // Gives the new object id. A global id that was put into the row is kept, else one is made; the row shows it
+  // afterwards, and may be filled and inserted again.
+  virtual int64_t Insert(IRow* row) = 0;
   // Keeps the row's object id; one in use, below 1 or above 2^52 fails.
-  virtual HRESULT InsertWithId(IRow* row) noexcept = 0;
-  // Its result decides. Buffered inserts outside a unit of work form one transaction that it commits; a cursor
-  // released before that undoes them.
-  virtual HRESULT Flush() noexcept = 0;
+  virtual void InsertWithId(IRow* row) = 0;
+  // Buffered inserts outside a unit of work form one transaction that it commits; a cursor released before that undoes
+  // them.
+  virtual void Flush() = 0;
   virtual const Fields& GetFields() noexcept = 0;
 };
 

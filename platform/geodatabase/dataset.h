@@ -28,7 +28,7 @@ struct DescribeOptions {
   std::vector<String> fields;
 };
 
-// Anything with a name in a workspace. Of two forms of a function the one that returns its result throws a failure.
+// Anything with a name in a workspace.
 struct IDataset : IUnknown {
   static constexpr Guid kIids[] = {"2D04C042-7766-11D0-B77D-00805F7CED21"_guid,
                                    "34C20004-4D3C-11D0-92D8-00805F7C28B0"_guid};
@@ -41,18 +41,14 @@ struct IDataset : IUnknown {
   // The same dataset of the same store, in whatever state.
   virtual bool IsSame(IDataset* other) noexcept = 0;
   // The one it was opened in, never null.
-  ComPtr<IWorkspace> GetWorkspace();
-  virtual HRESULT GetWorkspace(IWorkspace** workspace) noexcept = 0;
-  // S_FALSE and null at top level.
-  ComPtr<IFeatureDataset> GetParent();
-  virtual HRESULT GetParent(IFeatureDataset** parent) noexcept = 0;
-  // S_FALSE, null or empty for what has no place on earth.
-  ComPtr<ISpatialReference> GetSpatialReference();
-  virtual HRESULT GetSpatialReference(ISpatialReference** reference) noexcept = 0;
-  Envelope GetExtent();
-  virtual HRESULT GetExtent(Envelope* extent) noexcept = 0;
+  virtual ComPtr<IWorkspace> GetWorkspace() = 0;
+  // Null at top level.
+  virtual ComPtr<IFeatureDataset> GetParent() = 0;
+  // Null or empty for what has no place on earth.
+  virtual ComPtr<ISpatialReference> GetSpatialReference() = 0;
+  virtual Envelope GetExtent() = 0;
   // The data element: fields, subtypes, domains, keys.
-  virtual HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept = 0;
+  virtual void Describe(const DescribeOptions& options, IJSONObject* out) = 0;
 };
 
 struct IFeatureDataset : Extends<IDataset> {
@@ -60,7 +56,7 @@ struct IFeatureDataset : Extends<IDataset> {
                                    "23869B3A-1AD9-468B-9E52-6FDC3C261FDA"_guid,
                                    "C826E861-DBFA-4B86-95FE-8352E287E284"_guid};
 
-  virtual HRESULT GetMembers(std::vector<ComPtr<IDataset>>* members) noexcept = 0;
+  virtual std::vector<ComPtr<IDataset>> GetMembers() = 0;
 };
 
 // Without a table of its own, `originForeignKey` of the destination holds the origin's `originKey`. With one (many to
@@ -79,12 +75,12 @@ struct IRelationshipClass : Extends<IDataset> {
                                    "A01CCFF4-ADAD-42BE-9014-64DF5774FAA4"_guid};
 
   virtual const RelationshipInfo& Relationship() noexcept = 0;
-  virtual HRESULT GetOriginClass(ITable** table) noexcept = 0;
-  virtual HRESULT GetDestinationClass(ITable** table) noexcept = 0;
-  // Rows of the other side, each once; `role` is the side of `ids`. The filter may be null.
-  virtual HRESULT Related(const IdSet& ids, Role role, IQueryFilter* filter, ICursor** rows) noexcept = 0;
+  virtual ComPtr<ITable> GetOriginClass() = 0;
+  virtual ComPtr<ITable> GetDestinationClass() = 0;
+  // Rows of the other side, each once; `role` is the side of `ids`.
+  virtual ComPtr<ICursor> Related(const IdSet& ids, Role role, QueryFilter filter = {}) = 0;
   // (source id, related id), ascending.
-  virtual HRESULT Pairs(const IdSet& ids, Role role, std::vector<std::pair<int64_t, int64_t>>* pairs) noexcept = 0;
+  virtual std::vector<std::pair<int64_t, int64_t>> Pairs(const IdSet& ids, Role role) = 0;
 };
 
 // `before` is null for an insert, `after` for a delete.
@@ -99,11 +95,11 @@ struct RowChange {
 struct DatasetKind {
   DatasetType type{};
   // The workspace keeps the one object that it makes.
-  HRESULT (*open)(IWorkspace* workspace, int32_t id, IDataset** dataset) = nullptr;
+  ComPtr<IDataset> (*open)(IWorkspace* workspace, int32_t id) = nullptr;
   // For each changed row of the classes it controls, inside the operation; a failure refuses the row.
-  HRESULT (*observe)(IWorkspace* workspace, int32_t id, const RowChange& change) = nullptr;
+  void (*observe)(IWorkspace* workspace, int32_t id, const RowChange& change) = nullptr;
   // Writes its catalogue rows into a replica whose classes exist.
-  HRESULT (*copy)(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) = nullptr;
+  void (*copy)(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) = nullptr;
 };
 
 // Once, at start.

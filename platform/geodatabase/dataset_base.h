@@ -5,6 +5,8 @@
 
 #include "geodatabase/dataset.h"
 #include "geodatabase/workspace.h"
+#include "geometry/reference.h"
+#include "geometry/shape.h"
 
 // For those who write a kind of dataset, inside the store or outside of it: IDataset, done.
 namespace kelvo {
@@ -35,11 +37,11 @@ class DatasetPlace {
   int32_t Id();
   const Guid& CatalogId();
   bool IsSame(IDataset* other);
-  HRESULT GetParent(IFeatureDataset** parent) noexcept;
-  HRESULT GetSpatialReference(ISpatialReference** reference) noexcept;
+  ComPtr<IFeatureDataset> GetParent();
+  ComPtr<ISpatialReference> GetSpatialReference();
   // Of a feature class its own, of any other dataset that of the classes in it or under its control.
-  HRESULT GetExtent(Envelope* extent) noexcept;
-  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept;
+  Envelope GetExtent();
+  void Describe(const DescribeOptions& options, IJSONObject* out);
 
  private:
   ComPtr<Workspace> m_workspace;
@@ -63,17 +65,11 @@ class DatasetBase : public Object<Interface> {
   int32_t Id() noexcept override { return m_place.Id(); }
   const Guid& CatalogId() noexcept override { return m_place.CatalogId(); }
   bool IsSame(IDataset* other) noexcept override { return m_place.IsSame(other); }
-  HRESULT GetWorkspace(IWorkspace** workspace) noexcept override {
-    return ComPtr(m_place.OwnerInterface()).CopyTo(workspace);
-  }
-  HRESULT GetParent(IFeatureDataset** parent) noexcept override { return m_place.GetParent(parent); }
-  HRESULT GetSpatialReference(ISpatialReference** reference) noexcept override {
-    return m_place.GetSpatialReference(reference);
-  }
-  HRESULT GetExtent(Envelope* extent) noexcept override { return m_place.GetExtent(extent); }
-  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept override {
-    return m_place.Describe(options, out);
-  }
+  ComPtr<IWorkspace> GetWorkspace() override { return m_place.OwnerInterface(); }
+  ComPtr<IFeatureDataset> GetParent() override { return m_place.GetParent(); }
+  ComPtr<ISpatialReference> GetSpatialReference() override { return m_place.GetSpatialReference(); }
+  Envelope GetExtent() override { return m_place.GetExtent(); }
+  void Describe(const DescribeOptions& options, IJSONObject* out) override { m_place.Describe(options, out); }
 
  protected:
   // It follows the catalogue when it is asked.

@@ -7,57 +7,40 @@
 // Walking all rows of a cursor or a search.
 namespace kelvo {
 
-// Calls `visit(cells)` or `visit(cells, id)` for each row; it returns a result or nothing. The first failure, the
-// cursor's or the visitor's, ends the walk and is its result; where a shape was malformed, the error names class and
-// row.
-template <class Visit>
-HRESULT ForEachRow(ICursor* rows, Visit&& visit) {
-  constexpr bool kWantsId = std::invocable<Visit, const Cell*, int64_t>;
-  const Cell* cells = nullptr;
-  int64_t id = -1;
-  const auto visitRow = [&] {
-    if constexpr (kWantsId) {
-      return visit(cells, id);
-    } else {
-      return visit(cells);
-    }
-  };
-  HRESULT result = S_OK;
-  while ((result = rows->Step(&cells, kWantsId ? &id : nullptr)) == S_OK) {
-    if constexpr (std::is_void_v<decltype(visitRow())>) {
-      visitRow();
-    } else {
-      result = visitRow();
-    }
-    if (Failed(result)) return rows->Blame(result);
+// Runs what uses the cells of the cursor's last step. Where their shape is malformed, the failure names class and row.
+template <class Use>
+void UsingCells(ICursor& rows, Use&& use) {
+  try {
+    use();
+  } catch (const HResultError& failure) {
+    rows.Blame(failure);
+    throw;
   }
-  return Failed(result) ? result : S_OK;
 }
 
-// The same for code that throws.
+// Calls `visit(cells)` or `visit(cells, id)` for each row.
 template <class Visit>
 void ForEachRow(ICursor& rows, Visit&& visit) {
   int64_t id = -1;
   while (const Cell* cells = rows.Next(&id)) {
-    const HRESULT visited = Guarded([&] {
+    UsingCells(rows, [&] {
       if constexpr (std::invocable<Visit, const Cell*, int64_t>) {
         visit(cells, id);
       } else {
         visit(cells);
       }
     });
-    ThrowIfFailed(rows.Blame(visited));
   }
 }
 
 // The rows that the filter chooses. `visit(IRow*)` takes them as objects, which are its to keep and to store.
 template <class Visit>
-void ForEachRow(ITable* table, QueryFilter filter, Visit&& visit) {
+void ForEachRow(ITable* table, const QueryFilter& filter, Visit&& visit) {
   if constexpr (std::invocable<Visit, IRow*>) {
-    const ComPtr<ICursor> rows = table->Search(std::move(filter), false);
+    const ComPtr<ICursor> rows = table->Search(filter, false);
     while (const ComPtr<IRow> row = rows->NextRow()) visit(row.Get());
   } else {
-    ForEachRow(*table->Search(std::move(filter)), std::forward<Visit>(visit));
+    ForEachRow(*table->Search(filter), std::forward<Visit>(visit));
   }
 }
 

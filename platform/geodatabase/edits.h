@@ -11,16 +11,20 @@ struct EditLog;
 struct ICursor;
 struct IWorkspace;
 
-// The rows of one dataset that a request edited, by ascending object id. S_FALSE and null when there are none; a row
-// that was inserted and deleted in between is in none of them.
+// The same rows in the same order.
+struct EditedRows {
+  ComPtr<ICursor> original, current;
+};
+
+// The rows of one dataset that a request edited, by ascending object id. Null when there are none; a row that was
+// inserted and deleted in between is in none of them.
 struct IEditedDataset : IUnknown {
   static constexpr Guid kIids[] = {"B4E0C1D7-6A52-4F38-9C41-7D2E85A3F016"_guid};
 
-  virtual HRESULT GetInserted(ICursor** rows) noexcept = 0;
-  // The same rows in the same order.
-  virtual HRESULT GetUpdated(ICursor** original, ICursor** current) noexcept = 0;
+  virtual ComPtr<ICursor> GetInserted() = 0;
+  virtual EditedRows GetUpdated() = 0;
   // As they were.
-  virtual HRESULT GetDeleted(ICursor** rows) noexcept = 0;
+  virtual ComPtr<ICursor> GetDeleted() = 0;
 };
 
 // Marks where the edited rows begin: IVersion::GetEditedDatasets answers from Start until the tracker is destroyed,
@@ -32,7 +36,7 @@ class EditTracker {
   EditTracker& operator=(const EditTracker&) = delete;
   ~EditTracker();
 
-  HRESULT Start();
+  void Start();
 
  private:
   ComPtr<IWorkspace> m_version;

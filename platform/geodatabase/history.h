@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "com/date.h"
@@ -25,11 +26,11 @@ bool IsChangeTracked(const TableInfo& info);
 
 // Registers a class together with its attachment and relationship tables; their history begins with their present rows.
 // E_INVALIDARG: the class has another kind of history, or branches and traditional versions would share the file.
-HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration);
+void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration);
 
 // The same dataset in a version (name, GUID text, or empty for the one it is in) at a moment (0 or less: now). Gives
 // `table` itself when nothing differs. E_NO_SUCH_VERSION; E_HISTORY_MISSING when no history reaches back that far.
-HRESULT OpenTableAt(ITable* table, std::string_view version, Moment moment, ITable** opened);
+ComPtr<ITable> OpenTableAt(ITable* table, std::string_view version, Moment moment);
 
 // Where SQL finds the rows of a class in one state. All texts are ready SQL.
 struct TableSource {
@@ -52,13 +53,17 @@ struct TableSource {
 
 enum class Change { Insert, Delete, Update };
 
+// The row of a delete is its last state; `before` is the row at the first moment, null for an insert.
+struct RowDifference {
+  ComPtr<IRow> row, before;
+};
+
 // The rows of one kind of change between two moments, by ascending object id.
 struct IDifferenceCursor : IUnknown {
   static constexpr Guid kIids[] = {"7D14EFF1-5529-4247-93D7-426C5C59250E"_guid};
 
-  // S_FALSE at the end. The row of a delete is its last state; `before` is the row at the first moment, null for an
-  // insert. Any of the three pointers may be null. Rows stay valid after the next call.
-  virtual HRESULT Next(int64_t* objectId, IRow** row, IRow** before) noexcept = 0;
+  // Rows stay valid after the next call.
+  virtual std::optional<RowDifference> Next() = 0;
 };
 
 // What a filter means for differences.
@@ -73,8 +78,8 @@ enum class Filtering {
 // In the version in which the table was opened; later edits never enter. `from` 0: what a branch itself has changed,
 // nothing on DEFAULT. `filter` may be null.
 // E_NOTIMPL: the class offers no differences. E_HISTORY_MISSING: history does not reach back to `from`.
-HRESULT OpenDifferences(ITable* table, Change kind, Moment from, Moment to, IQueryFilter* filter,
-                        IDifferenceCursor** cursor, Filtering filtering = Filtering::OfResult);
+ComPtr<IDifferenceCursor> OpenDifferences(ITable* table, Change kind, Moment from, Moment to, const QueryFilter* filter,
+                                          Filtering filtering = Filtering::OfResult);
 
 struct DifferenceIds {
   IdSet inserts;
@@ -82,6 +87,6 @@ struct DifferenceIds {
   IdSet deletes;
 };
 
-HRESULT GetDifferenceIds(ITable* table, Moment from, Moment to, DifferenceIds* ids);
+DifferenceIds GetDifferenceIds(ITable* table, Moment from, Moment to);
 
 }  // namespace kelvo

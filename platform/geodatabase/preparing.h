@@ -16,7 +16,7 @@ struct TableInfo;
 
 // Nobody else can use the file until the workspace is released, and its bytes stay as they are until a unit of work is
 // saved. E_DATA_LOCKED while a server has it open: its layers would not follow the change.
-HRESULT OpenWorkspaceAlone(std::string_view path, IWorkspace** workspace);
+ComPtr<IWorkspace> OpenWorkspaceAlone(std::string_view path);
 
 // The classes in which rows of other programs would have got no global id, until this unit of work began.
 std::vector<String> MendedTables(IWorkspace* workspace);
@@ -28,7 +28,7 @@ struct ClassChange {
 
 // As IWorkspace::ChangeClass for each, and all or nothing. In a file of many tables that is far quicker than one after
 // the other. When it fails, `place` is that of the class at fault, or the number of classes.
-HRESULT ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place);
+void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place);
 
 // While it lives, long statements of the workspace call `tell` with the rows written so far; false ends the statement
 // and its unit of work with E_ABORT.

@@ -19,6 +19,6 @@ struct PastState {
 
 // In the table's version: all states of the rows that met the filter at any time, by object id and then in their order.
 // A row that is as it was when the history began has none. E_HISTORY_MISSING for a class without history.
-HRESULT ReadRowHistories(ITable* table, const QueryFilter& filter, std::vector<PastState>* states);
+std::vector<PastState> ReadRowHistories(ITable* table, const QueryFilter& filter);
 
 }  // namespace kelvo

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "com/date.h"
 #include "geodatabase/filter.h"
 
@@ -9,11 +11,11 @@ namespace kelvo {
 struct ITable;
 
 // Of a row in conflict: when DEFAULT was last as both sides knew the row. That is the reconcile before, or a later post
-// of the row. S_FALSE: it has no conflict.
-HRESULT GetCommonMoment(ITable* table, int64_t objectId, Moment* moment);
+// of the row. Nothing when it has no conflict.
+std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId);
 
 // The rows that the table's version added after `since` together with a change of this one: what came of dividing it is
 // among them.
-HRESULT GetRowsAddedWith(ITable* table, int64_t objectId, Moment since, IdSet* ids);
+IdSet GetRowsAddedWith(ITable* table, int64_t objectId, Moment since);
 
 }  // namespace kelvo

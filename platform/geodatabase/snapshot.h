@@ -17,7 +17,7 @@ class Snapshot {
   Snapshot();
   ~Snapshot();
 
-  HRESULT Take(IWorkspace* workspace);
+  void Take(IWorkspace* workspace);
 
  private:
   class Hold;

@@ -49,8 +49,11 @@ struct ITableEvents : IUnknown {
   virtual HRESULT OnChange(IRow* row) noexcept = 0;
 };
 
-// The rows of a class in one state. A null filter means all rows with all fields. Of two forms of a function the one
-// that returns its result throws a failure; the other stands for callers who still hand an HRESULT on.
+struct IdRange {
+  int64_t first = 0, count = 0;
+};
+
+// The rows of a class in one state.
 struct ITable : Extends<IDataset> {
   static constexpr Guid kIids[] = {
       "FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"_guid, "767E0D9A-04C2-4928-894D-06C438531E26"_guid,
@@ -61,50 +64,41 @@ struct ITable : Extends<IDataset> {
 
   // Sees the unit of work's own edits. A recycling cursor is the fast one and ends with E_ABORT when a unit of work
   // starts; the rows of any other may be stored and deleted while it runs.
-  ComPtr<ICursor> Search(QueryFilter filter = {}, bool recycling = true);
-  virtual HRESULT Search(IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept = 0;
+  virtual ComPtr<ICursor> Search(const QueryFilter& filter = {}, bool recycling = true) = 0;
   // Over the rows that match now; those that vanish meanwhile are passed over.
-  ComPtr<ICursor> OpenForUpdate(QueryFilter filter = {});
-  virtual HRESULT OpenForUpdate(IQueryFilter* filter, ICursor** cursor) noexcept = 0;
-  ComPtr<IInsertCursor> OpenInsert(bool buffered);
-  virtual HRESULT OpenInsert(bool buffered, IInsertCursor** cursor) noexcept = 0;
+  virtual ComPtr<ICursor> OpenForUpdate(const QueryFilter& filter = {}) = 0;
+  virtual ComPtr<IInsertCursor> OpenInsert(bool buffered) = 0;
   // Exact; a page is ignored.
-  int64_t Count(QueryFilter filter = {});
-  virtual HRESULT Count(IQueryFilter* filter, int64_t* count) noexcept = 0;
-  ComPtr<ICursor> Analyse(const Analysis& what, QueryFilter filter = {});
-  virtual HRESULT Analyse(IQueryFilter* filter, const Analysis& what, ICursor** cursor) noexcept = 0;
+  virtual int64_t Count(const QueryFilter& filter = {}) = 0;
+  virtual ComPtr<ICursor> Analyse(const Analysis& what, const QueryFilter& filter = {}) = 0;
   // All or none. A filter without any criterion is E_INVALIDARG, a page is ignored.
-  virtual HRESULT DeleteRows(IQueryFilter* filter) noexcept = 0;
+  virtual void DeleteRows(const QueryFilter& filter) = 0;
 
-  // Null, or E_NO_SUCH_ROW, when missing.
-  ComPtr<IRow> GetRow(int64_t id);
-  virtual HRESULT GetRow(int64_t id, IRow** row) noexcept = 0;
+  // E_NO_SUCH_ROW.
+  virtual ComPtr<IRow> GetRow(int64_t id) = 0;
   // Those that exist, ascending.
-  ComPtr<ICursor> GetRows(const IdSet& ids);
-  virtual HRESULT GetRows(const IdSet& ids, ICursor** cursor) noexcept = 0;
+  virtual ComPtr<ICursor> GetRows(const IdSet& ids) = 0;
   // Not yet stored, with the default subtype's values.
-  ComPtr<IRow> CreateRow();
-  virtual HRESULT CreateRow(IRow** row) noexcept = 0;
+  virtual ComPtr<IRow> CreateRow() = 0;
 
-  // At once, without counting; -1 and empty when unknown. Either pointer may be null.
-  virtual HRESULT Estimate(int64_t* rows, Envelope* extent) noexcept = 0;
+  // At once, without counting or reading shapes; -1 and empty when unknown.
+  virtual int64_t EstimateCount() = 0;
+  virtual Envelope EstimateExtent() = 0;
   // 0.0 for never; moves with deletes too.
-  Date GetLastEdit();
-  virtual HRESULT GetLastEdit(Date* date) noexcept = 0;
+  virtual Date GetLastEdit() = 0;
 
   // Ids that nobody else ever gets, also not after they were returned.
-  virtual HRESULT ReserveIds(std::string_view session, int32_t wanted, int64_t* first, int64_t* count) noexcept = 0;
-  virtual HRESULT ReturnIds(std::string_view session, int64_t first) noexcept = 0;
+  virtual IdRange ReserveIds(std::string_view session, int32_t wanted) = 0;
+  virtual void ReturnIds(std::string_view session, int64_t first) = 0;
 
-  // S_FALSE and null when the class has none.
-  ComPtr<IAttachments> GetAttachments();
-  virtual HRESULT GetAttachments(IAttachments** attachments) noexcept = 0;
+  // Null when the class has none.
+  virtual ComPtr<IAttachments> GetAttachments() = 0;
   // With its attachments, relationship classes, rules and history.
-  virtual HRESULT Delete() noexcept = 0;
+  virtual void Delete() = 0;
 
   // For edits in every state of the store. The table holds the sink; the sink must not hold the table.
-  virtual HRESULT Advise(ITableEvents* sink) noexcept = 0;
-  virtual HRESULT Unadvise(ITableEvents* sink) noexcept = 0;
+  virtual void Advise(ITableEvents* sink) = 0;
+  virtual void Unadvise(ITableEvents* sink) noexcept = 0;
 };
 
 // Answered exactly by classes with a shape.
@@ -121,7 +115,7 @@ struct Selection {
   std::vector<String> globalIds;
 };
 
-// Global ids become object ids; ids unknown or outside the filter, which may be null, go.
-HRESULT Restrict(Selection* selection, IQueryFilter* filter);
+// Global ids become object ids; ids unknown or outside the filter go.
+void Restrict(Selection& selection, QueryFilter filter = {});
 
 }  // namespace kelvo

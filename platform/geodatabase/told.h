@@ -14,13 +14,13 @@ namespace kelvo {
 struct IWorkspace;
 
 // By the names of the servers.
-HRESULT GetToldMoments(IWorkspace* workspace, std::map<String, Moment>* told);
-// IWorkspace::GetMoment, noted in the file. S_FALSE where it is not: somebody else writes, or the file is read only.
-HRESULT TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
+std::map<String, Moment> GetToldMoments(IWorkspace* workspace);
+// IWorkspace::GetMoment, noted in the file. False where it is not: somebody else writes, or the file is read only.
+bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
 // For a file that does not know what the server has told of it. Since then there is a gap: nobody can say what clients
-// know of that time. It counts as an edit of every class. S_FALSE: somebody else has noted it.
-HRESULT NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
+// know of that time. It counts as an edit of every class. False: there is nothing to note, or no place.
+bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
 // Whether the moment lies in such a gap.
-HRESULT IsInGap(IWorkspace* workspace, Moment moment, bool* inGap);
+bool IsInGap(IWorkspace* workspace, Moment moment);
 
 }  // namespace kelvo

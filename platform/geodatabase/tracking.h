@@ -49,7 +49,7 @@ inline constexpr Guid kTrackingClass = "9E41C7D2-6B08-4F3A-A5D9-27C80E6F1B54"_gu
 inline constexpr Guid kOwnershipAccessClass = "4FFA97B6-ED84-4B38-A6E7-D06C3DD6D0B5"_guid;
 
 // Whether `user` made the row, case ignored. `allowed` starts false and stays so on a failure.
-HRESULT MayAccess(IRow* row, std::string_view user, int creatorField, bool* allowed);
+bool MayAccess(IRow* row, std::string_view user, int creatorField);
 
 // The time stamps that are in UTC whatever zone the other dates have.
 std::vector<String> UtcFields(const Tracking& tracking);

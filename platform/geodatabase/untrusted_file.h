@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "com/hresult.h"
+#include "com/unknown.h"
 
 namespace kelvo {
 
@@ -11,6 +11,6 @@ struct IWorkspace;
 // Opens a GeoPackage or a geodatabase folder that a client sent, for reading the rows of its tables. Nothing is
 // written, no file beside it is read, and none of the SQL in it runs: it has no views and no spatial or full-text
 // search. Reading fails once it has taken far more steps than a sound file of that size needs.
-HRESULT OpenUntrustedWorkspace(std::string_view path, IWorkspace** workspace);
+ComPtr<IWorkspace> OpenUntrustedWorkspace(std::string_view path);
 
 }  // namespace kelvo

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
 #include <vector>
 
+#include "com/work.h"
 #include "geodatabase/table.h"
 #include "sql/condition.h"
 
@@ -50,8 +50,8 @@ struct Evaluation {
   std::optional<Shape> area;
   std::vector<Selection> selections;  // by object ids; if there are any, classes without one are left out
   bool changesOnly = false;           // the rows that were edited in this branch
-  // Now and then, with the rows that are done and those of the whole run. A failure ends it.
-  std::function<HRESULT(int64_t done, int64_t rows)> afterBatch;
+  // Now and then, with the rows that are done and those of the whole run.
+  Work<void(int64_t done, int64_t rows)> afterBatch;
 };
 
 struct EvaluationResult {
@@ -87,20 +87,19 @@ struct IValidation : IUnknown {
                                    "33934744-7102-4024-9C17-BB62538E2AFE"_guid,
                                    "11C16940-1A11-438C-984D-00A7FCBD5C1B"_guid};
 
-  virtual HRESULT GetErrorTable(ErrorType type, ITable** table) noexcept = 0;
+  virtual ComPtr<ITable> GetErrorTable(ErrorType type) = 0;
   // First the calculations, whatever their events; then a row breaks each validation rule that is false for it. An
   // error that is found again keeps its row and its marks. One of a visited row that is not found again goes, and so
   // do those of deleted rows. What reviewers wrote stays.
-  virtual HRESULT Evaluate(const Evaluation& what, EvaluationResult* result) noexcept = 0;
+  virtual EvaluationResult Evaluate(const Evaluation& what) = 0;
   // One result for each, in their order: a bad one has its status and does not fail the call.
-  virtual HRESULT WriteReviewErrors(std::span<const ReviewError> errors,
-                                    std::vector<ReviewResult>* results) noexcept = 0;
+  virtual std::vector<ReviewResult> WriteReviewErrors(std::span<const ReviewError> errors) = 0;
   // These two put the status that goes with the mark, and do not store the row.
-  virtual HRESULT SetException(IRow* error, bool on) noexcept = 0;
-  virtual HRESULT SetResolved(IRow* error, bool on) noexcept = 0;
+  virtual void SetException(IRow* error, bool on) = 0;
+  virtual void SetResolved(IRow* error, bool on) = 0;
   // Fills LEVEL_ID from the floor field of the row in error. An error that has none gets that of the floor layers'
   // polygons around it, if they agree.
-  virtual HRESULT CopyLevels(ErrorType type, std::span<const FloorLayer> layers) noexcept = 0;
+  virtual void CopyLevels(ErrorType type, std::span<const FloorLayer> layers) = 0;
 };
 
 }  // namespace kelvo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -99,68 +100,63 @@ struct IVersion : IUnknown {
       "A55A6DD6-6ED8-4F6B-8AFA-85CA0A25D755"_guid, "2393B65D-74D4-11D2-AAD9-00C04FA37585"_guid,
       "83221941-F834-496D-B352-38492C94F373"_guid};
 
-  virtual HRESULT GetInfo(VersionInfo* info) noexcept = 0;
-  virtual HRESULT GetDefaultVersion(IVersion** version) noexcept = 0;
+  virtual VersionInfo GetInfo() = 0;
+  virtual ComPtr<IVersion> GetDefaultVersion() = 0;
   // By name with or without owner, or by GUID; the empty text is this version. E_NO_SUCH_VERSION also for one that the
   // caller may not see.
-  virtual HRESULT FindVersion(std::string_view text, IVersion** version) noexcept = 0;
+  virtual ComPtr<IVersion> FindVersion(std::string_view text) = 0;
   // Those that the caller may see, in order of id.
-  virtual HRESULT ListVersions(const VersionFilter& filter, std::vector<VersionInfo>* versions) noexcept = 0;
+  virtual std::vector<VersionInfo> ListVersions(const VersionFilter& filter) = 0;
   // A child of this version that the caller owns, whole or not at all; he need not be allowed to write this one.
   // E_NO_PERMISSION, E_VERSION_NAME, E_VERSION_EXISTS, E_HISTORY_MISSING.
-  virtual HRESULT CreateVersion(const NewVersion& wanted, IVersion** version) noexcept = 0;
-  HRESULT CreateVersion(std::string_view name, Moment at, IVersion** version) {
-    return CreateVersion({name, at}, version);
-  }
+  virtual ComPtr<IVersion> CreateVersion(const NewVersion& wanted) = 0;
 
   // For the owner and administrators, else E_ACCESSDENIED. DEFAULT takes description and access alone, else
   // E_DEFAULT_VERSION. Each commits by itself outside a unit of work.
-  virtual HRESULT Rename(std::string_view name) noexcept = 0;
-  virtual HRESULT SetDescription(std::string_view description) noexcept = 0;
-  virtual HRESULT SetAccess(int32_t access) noexcept = 0;
-  virtual HRESULT SetOwner(std::string_view owner) noexcept = 0;
-  virtual HRESULT SetForReplica(bool forReplica) noexcept = 0;
+  virtual void Rename(std::string_view name) = 0;
+  virtual void SetDescription(std::string_view description) = 0;
+  virtual void SetAccess(int32_t access) = 0;
+  virtual void SetOwner(std::string_view owner) = 0;
+  virtual void SetForReplica(bool forReplica) = 0;
   // With its rows, sessions and conflicts. E_VERSION_IN_USE while another user holds a live lock.
-  virtual HRESULT Delete() noexcept = 0;
+  virtual void Delete() = 0;
 
   // Live locks, oldest first.
-  virtual HRESULT GetLocks(std::vector<VersionLock>* locks) noexcept = 0;
+  virtual std::vector<VersionLock> GetLocks() = 0;
   // `since` 0: what the branch itself has changed.
-  virtual HRESULT GetModifiedClasses(Moment since, std::vector<String>* names) noexcept = 0;
+  virtual std::vector<String> GetModifiedClasses(Moment since) = 0;
   // Those edited since the EditTracker started, by name. The ones with history answer IEditedDataset.
-  virtual HRESULT GetEditedDatasets(std::vector<ComPtr<IDataset>>* datasets) noexcept = 0;
-  virtual HRESULT SetEvaluated(Moment moment) noexcept = 0;
+  virtual std::vector<ComPtr<IDataset>> GetEditedDatasets() = 0;
+  virtual void SetEvaluated(Moment moment) = 0;
 
-  // Brings DEFAULT's changes in, inside a unit of work; in a conflict this version wins. With `abortIfConflicts` and
-  // conflicts: S_OK, and nothing has changed. No attachment or other part is left without its whole: it follows a
-  // whole that this version deleted, and brings back one that DEFAULT deleted. Both are conflicts.
-  virtual HRESULT Reconcile(std::string_view target, bool abortIfConflicts, bool byColumn,
-                            bool* conflicts) noexcept = 0;
+  // Brings DEFAULT's changes in, inside a unit of work; in a conflict this version wins. Gives whether there were
+  // conflicts; with `abortIfConflicts` nothing has changed then. No attachment or other part is left without its whole:
+  // it follows a whole that this version deleted, and brings back one that DEFAULT deleted. Both are conflicts.
+  virtual bool Reconcile(std::string_view target, bool abortIfConflicts, bool byColumn) = 0;
   // All own changes go to DEFAULT, or none. E_NOT_RECONCILED names a row that DEFAULT changed since the last reconcile,
   // or a part that would lose its whole.
-  virtual HRESULT Post(std::string_view target) noexcept = 0;
+  virtual void Post(std::string_view target) = 0;
   // Only these rows. Commits the open unit of work and opens the next, so that nothing later takes the post back.
   // E_INVALIDARG when the choice separates a part from its whole.
-  virtual HRESULT PostRows(const std::vector<RowSet>& rows) noexcept = 0;
+  virtual void PostRows(const std::vector<RowSet>& rows) = 0;
   // Of the last reconcile, by class name.
-  virtual HRESULT GetConflicts(std::vector<ConflictClass>* classes) noexcept = 0;
+  virtual std::vector<ConflictClass> GetConflicts() = 0;
   // DEFAULT as the version stood on it when the conflicts arose; read only.
-  virtual HRESULT GetAncestor(IWorkspace** workspace) noexcept = 0;
+  virtual ComPtr<IWorkspace> GetAncestor() = 0;
 };
 
 // Functions on a table that is opened in a version.
 
-// The changed attachments of these parents. S_FALSE: the class has no attachments.
-HRESULT GetAttachmentsToPost(ITable* table, const IdSet& parents, RowSet* rows);
-// S_FALSE: the row has none.
-HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict);
+// The changed attachments of these parents; nothing for a class without attachments.
+std::optional<RowSet> GetAttachmentsToPost(ITable* table, const IdSet& parents);
+std::optional<Conflict> GetConflict(ITable* table, int64_t objectId);
 // E_NO_CONFLICT: the row has none.
-HRESULT SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note);
+void SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note);
 // Notes stay.
-HRESULT SetAllInspected(ITable* table, bool inspected);
+void SetAllInspected(ITable* table, bool inspected);
 // Takes back the version's own changes of these rows; others are passed over. A row that goes takes its parts along;
 // one that comes back brings its whole and its attachments.
-HRESULT RestoreRows(ITable* table, const IdSet& objectIds);
+void RestoreRows(ITable* table, const IdSet& objectIds);
 
 struct SessionState {
   bool isEditing = false;
@@ -176,29 +172,29 @@ struct IBranchSessions : IUnknown {
                                    "CEA71FDC-1410-43D6-8420-D9AA04DA7AF1"_guid};
 
   // Of all versions, expired ones included.
-  virtual HRESULT ListLocks(std::vector<VersionLock>* locks) noexcept = 0;
+  virtual std::vector<VersionLock> ListLocks() = 0;
   // Whoever holds them; the sessions live on without lock. E_ACCESSDENIED for a caller who may not write the version.
-  virtual HRESULT PurgeLocks(int64_t version) noexcept = 0;
+  virtual void PurgeLocks(int64_t version) = 0;
 
   // Joins a new session with a read lock, or renews the caller's session of that GUID.
-  virtual HRESULT Start(const Guid& session) noexcept = 0;
+  virtual void Start(const Guid& session) = 0;
   // Ends the joined session. E_SESSION_EDITING while it edits.
-  virtual HRESULT Stop() noexcept = 0;
+  virtual void Stop() = 0;
   // Joins this request to a session; `withLock` renews its lock. E_NO_SESSION_LOCK: unknown, or its lock is gone.
   // E_ACCESSDENIED: another user's, or one of another version.
-  virtual HRESULT Resume(const Guid& session, bool withLock) noexcept = 0;
+  virtual void Resume(const Guid& session, bool withLock) = 0;
   // Lets go; the session lives on. Call it on every way out.
   virtual void Detach() noexcept = 0;
 
   // Takes the write lock and gives the version's present moment. E_LOCK_CONFLICT: another session writes.
-  virtual HRESULT StartSessionEditing(Moment* moment) noexcept = 0;
+  virtual Moment StartSessionEditing() = 0;
   // Without `save` everything since the start is undone, reconciles included. The read lock stays.
-  virtual HRESULT StopSessionEditing(bool save) noexcept = 0;
+  virtual void StopSessionEditing(bool save) = 0;
   // Removes the session's edits after the moment. E_SESSION_NOT_EDITING.
-  virtual HRESULT UndoTo(Moment moment) noexcept = 0;
+  virtual void UndoTo(Moment moment) = 0;
   // The next edit operation carries the moment of the session's last one, so that undo takes both as one step.
-  virtual HRESULT ContinueOperation() noexcept = 0;
-  virtual HRESULT GetState(SessionState* state) noexcept = 0;
+  virtual void ContinueOperation() = 0;
+  virtual SessionState GetState() = 0;
 };
 
 }  // namespace kelvo

@@ -14,14 +14,14 @@ struct IUnitOfWork : IUnknown {
 
   // Takes the write lock (E_DATA_LOCKED after 30 s) and asks whether the caller may write this version. E_UNEXPECTED
   // when a unit is open already.
-  virtual HRESULT Start() noexcept = 0;
-  // Whatever it returns, nothing stays open or locked: a failed save is undone. S_OK when nothing was open.
-  virtual HRESULT Stop(bool save) noexcept = 0;
+  virtual void Start() = 0;
+  // However it ends, nothing stays open or locked: a failed save is undone. Only a save can fail.
+  virtual void Stop(bool save) = 0;
 
   // An undoable stretch with a moment of its own. E_NOT_EDITING without a unit.
-  virtual HRESULT StartOperation() noexcept = 0;
-  virtual HRESULT StopOperation() noexcept = 0;
-  virtual HRESULT AbortOperation() noexcept = 0;
+  virtual void StartOperation() = 0;
+  virtual void StopOperation() = 0;
+  virtual void AbortOperation() = 0;
 
   virtual bool IsOpen() noexcept = 0;
 };
@@ -35,8 +35,8 @@ class EditGuard {
   ~EditGuard();
 
   // E_NO_PERMISSION for a workspace that cannot be edited.
-  HRESULT Start();
-  HRESULT Commit();
+  void Start();
+  void Commit();
 
  private:
   ComPtr<IUnitOfWork> m_work;

@@ -31,8 +31,7 @@ struct LayerClass {
   const Fields* published = nullptr;
 };
 
-// One geodatabase in one state. Of two forms of a function the one that returns its result throws a failure. Units of
-// work, versions and sessions are asked of the same object.
+// One geodatabase in one state. Units of work, versions and sessions are asked of the same object.
 struct IWorkspace : IUnknown {
   static constexpr Guid kIids[] = {
       "D4803EE1-79F4-11D0-97FC-0080C7F79481"_guid, "D9CAB491-3F69-11D1-B095-0000F8780820"_guid,
@@ -41,72 +40,58 @@ struct IWorkspace : IUnknown {
       "2F489AA7-6566-4051-9554-8F831211C2D9"_guid, "BB7BD22E-A5CB-44D8-9130-7C729D6E6FD1"_guid,
       "1BEA7FF6-CA17-4296-A2BF-6B13E855D1B8"_guid, "F173FC17-D63A-11D1-AA81-00C04FA33A15"_guid};
 
-  String GetPath();
-  virtual HRESULT GetPath(String* path) noexcept = 0;
+  virtual const String& GetPath() noexcept = 0;
   virtual const Guid& Factory() noexcept = 0;
 
   // Those at top level; AnyDataset for all kinds.
-  std::vector<ComPtr<IDataset>> GetDatasets(DatasetType type);
-  virtual HRESULT GetDatasets(DatasetType type, std::vector<ComPtr<IDataset>>* datasets) noexcept = 0;
+  virtual std::vector<ComPtr<IDataset>> GetDatasets(DatasetType type) = 0;
   // With or without qualifiers, case ignored. E_NOT_FOUND when there is none, E_DATASET_TYPE when it is another kind.
-  ComPtr<ITable> OpenTable(std::string_view name);
-  virtual HRESULT OpenTable(std::string_view name, ITable** table) noexcept = 0;
-  virtual HRESULT OpenFeatureClass(std::string_view name, IFeatureClass** features) noexcept = 0;
-  ComPtr<IRelationshipClass> OpenRelationshipClass(std::string_view name);
-  virtual HRESULT OpenRelationshipClass(std::string_view name, IRelationshipClass** relationship) noexcept = 0;
-  ComPtr<IDataset> OpenDataset(DatasetType type, std::string_view name);
-  virtual HRESULT OpenDataset(DatasetType type, std::string_view name, IDataset** dataset) noexcept = 0;
-  // Null, or E_NOT_FOUND, when there is none.
-  ComPtr<IDataset> FindDataset(const Guid& catalogId);
-  virtual HRESULT FindDataset(const Guid& catalogId, IDataset** dataset) noexcept = 0;
+  virtual ComPtr<ITable> OpenTable(std::string_view name) = 0;
+  virtual ComPtr<IRelationshipClass> OpenRelationshipClass(std::string_view name) = 0;
+  virtual ComPtr<IDataset> OpenDataset(DatasetType type, std::string_view name) = 0;
+  // Both null when there is none.
+  virtual ComPtr<IDataset> FindDataset(std::string_view name) = 0;
+  virtual ComPtr<IDataset> FindDataset(const Guid& catalogId) = 0;
   // The one workspace object of that state.
-  ComPtr<IWorkspace> At(const RowState& state);
-  virtual HRESULT At(const RowState& state, IWorkspace** workspace) noexcept = 0;
+  virtual ComPtr<IWorkspace> At(const RowState& state) = 0;
 
   // A feature dataset, or a dataset of a registered kind; `parent` 0 for none.
-  virtual HRESULT CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition,
-                                IDataset** dataset) noexcept = 0;
+  virtual ComPtr<IDataset> CreateDataset(DatasetType type, std::string_view name, int32_t parent,
+                                         IJSONObject* definition) = 0;
   // Object id, global id and their indexes are added when missing. A name in use is E_INVALIDARG.
-  ComPtr<ITable> CreateClass(const TableInfo& wanted, ISpatialReference* reference);
-  virtual HRESULT CreateClass(const TableInfo& wanted, ISpatialReference* reference, ITable** table) noexcept = 0;
+  virtual ComPtr<ITable> CreateClass(const TableInfo& wanted, ISpatialReference* reference) = 0;
   // Adds fields, changes descriptions, registers an unregistered class; never drops a column.
-  virtual HRESULT ChangeClass(ITable* table, const TableInfo& wanted) noexcept = 0;
-  virtual HRESULT CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted,
-                                          IRelationshipClass** made) noexcept = 0;
+  virtual void ChangeClass(ITable* table, const TableInfo& wanted) = 0;
+  virtual ComPtr<IRelationshipClass> CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted) = 0;
   // One transaction. Names met twice or already gone count as deleted.
   // Domains stay; with `ownDomains` those go too that a deleted class used and nothing else uses.
-  virtual HRESULT DeleteDatasets(std::span<const String> names, bool ownDomains = false) noexcept = 0;
+  virtual void DeleteDatasets(std::span<const String> names, bool ownDomains = false) = 0;
 
-  // Null, or E_NOT_FOUND, when there is none.
-  DomainPtr FindDomain(std::string_view name);
-  virtual HRESULT FindDomain(std::string_view name, DomainPtr* domain) noexcept = 0;
+  // Null when there is none.
+  virtual DomainPtr FindDomain(std::string_view name) = 0;
   // False for foreign files.
   virtual bool HasCatalogue() noexcept = 0;
   // Reads a changed catalogue; rows are always the newest committed. E_DATABASE once the file is gone or replaced.
-  virtual HRESULT Refresh() noexcept = 0;
+  virtual void Refresh() = 0;
 
   // Inside a unit of work the moment that its rows carry. Outside of it every edit up to it is committed and every
   // later one gets a greater moment.
-  Moment GetMoment();
-  virtual HRESULT GetMoment(Moment* moment) noexcept = 0;
-  // The database's clock; either pointer may be null.
-  virtual HRESULT Now(Date* utc, Date* local) noexcept = 0;
+  virtual Moment GetMoment() = 0;
 
   // "json" gives a text, "pbf" bytes.
-  virtual HRESULT QueryContingentValues(std::span<const LayerClass> classes, std::string_view format,
-                                        Variant* answer) noexcept = 0;
+  virtual Variant QueryContingentValues(std::span<const LayerClass> classes, std::string_view format) = 0;
   // Makes the file complete in itself, for handing out; the workspace is closed after it.
-  virtual HRESULT Seal() noexcept = 0;
+  virtual void Seal() = 0;
 };
 
 // Each call makes a connection of its own, which belongs to the calling thread. A missing or damaged file fails.
 // With the null GUID as factory the kind is told by what is there.
-HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);
+ComPtr<IWorkspace> OpenWorkspace(const Guid& factory, std::string_view path);
 // Never overwrites.
-HRESULT CreateWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);
+ComPtr<IWorkspace> CreateWorkspace(const Guid& factory, std::string_view path);
 
 // For files that nobody depends on before they are sealed: replicas, exports, deltas. Commits do not wait for the disk.
-HRESULT CreateScratchWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace);
+ComPtr<IWorkspace> CreateScratchWorkspace(const Guid& factory, std::string_view path);
 
 // A small read on each open connection of the thread.
 void CountConnections(int32_t* down, int32_t* available);

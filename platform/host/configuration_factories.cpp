@@ -17,12 +17,10 @@ class DataStores : public Object<IDataStoreLookup> {
   explicit DataStores(Settings paths) : m_paths(std::move(paths)) {}
 
   HRESULT OpenDataStore(std::string_view name, IWorkspace** workspace) noexcept override {
-    if (!workspace) return E_POINTER;
-    *workspace = nullptr;
-    return Guarded([&] {
+    return GuardedOut(workspace, [&] {
       const auto found = m_paths.find(String(name));
       if (found == m_paths.end()) Fail(E_INVALIDARG, Format("There is no data store '%s'.", name));
-      return OpenWorkspace(kNullGuid, found->second, workspace);
+      return OpenWorkspace(kNullGuid, found->second);
     });
   }
 

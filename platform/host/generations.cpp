@@ -19,9 +19,7 @@ class ToldOfFile {
   bool Open(bool make) {
     const HostConfiguration* host = RequestScope::Host();
     if (!host || (!make && !std::filesystem::exists(HostDatabaseFile(*host)))) return false;
-    String place;
-    ThrowIfFailed(m_workspace->GetPath(&place));
-    m_file = std::filesystem::weakly_canonical(place).native();
+    m_file = std::filesystem::weakly_canonical(m_workspace->GetPath()).native();
     m_state = &OpenHostDatabase(HostDatabaseFile(*host));
     return true;
   }
@@ -35,7 +33,7 @@ class ToldOfFile {
   }
 
   void NoticeBackup() {
-    ThrowIfFailed(GetToldMoments(m_workspace, &m_inFile));
+    m_inFile = GetToldMoments(m_workspace);
     if (Yields(m_state->QueryValue("SELECT server FROM told WHERE file = ? AND moment > 0", &m_server, m_file)))
       return Compare(m_server, m_inFile[m_server]);
     // One that has come from another place brings what was told of it there.
@@ -54,7 +52,7 @@ class ToldOfFile {
       ThrowIfFailed(m_state->QueryValue("SELECT server FROM told WHERE file = ?", &m_server, m_file));
     }
     Moment now = 0;
-    if (!Yields(TellMoment(m_workspace, m_server, &now))) return now;
+    if (!TellMoment(m_workspace, m_server, &now)) return now;
     WarnIfFailed(m_state->Execute("UPDATE told SET moment = max(moment, ?) WHERE file = ?", now, m_file),
                  "It was not noted what clients know of " + m_file);
     return now;
@@ -63,7 +61,7 @@ class ToldOfFile {
  private:
   void Compare(const String& server, Moment inFile) {
     const Moment told = QueryNumber(*m_state, "SELECT moment FROM told WHERE server = ?", server);
-    if (told <= inFile || !Yields(NoteGap(m_workspace, server, told))) return;
+    if (told <= inFile || !NoteGap(m_workspace, server, told)) return;
     FormattingLogger(kLogDegraded, "Host", kHostWarningCode)
         .Log("%s knows less than its clients: a backup was put back. They are told so when they ask for changes.",
              m_file);

@@ -15,7 +15,7 @@ ComPtr<IWorkspace> Databases::Open(const String& path) {
   const String real = std::filesystem::canonical(path, unresolved);
   ComPtr<IWorkspace>& open = m_open[unresolved ? path : real];
   if (!open && t_shared && t_shared != this) open = t_shared->Open(path);
-  if (!open) ThrowIfFailed(OpenWorkspace(kNullGuid, path, open.Out()));
+  if (!open) open = OpenWorkspace(kNullGuid, path);
   return open;
 }
 

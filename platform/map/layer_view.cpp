@@ -57,7 +57,7 @@ LayerView OpenLayerView(IMapServer* server, int32_t layerId, std::string_view ve
 
   // Clients name one moment for all layers of a map; those without a history are read as they are.
   if (table->Info()->historySince < 0) moment = -1;
-  ThrowIfFailed(OpenTableAt(table, version, moment, view.table.Out()));
+  view.table = OpenTableAt(table, version, moment);
   view.zone = server->GetTimeReference(layerId);
   view.outputRules = &server->GetOutputRules();
   const TableInfoPtr info = view.table->Info();

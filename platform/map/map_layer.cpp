@@ -20,8 +20,7 @@ void AddRelateInfos(ITable* table, IRelationshipClass* link, LayerOwner* map, Re
   for (const Role role : {Role::Origin, Role::Destination}) {
     const bool isOrigin = role == Role::Origin;
     if ((isOrigin ? keys.origin : keys.destination) != table->Id()) continue;
-    ComPtr<ITable> other;
-    ThrowIfFailed(isOrigin ? link->GetDestinationClass(other.Out()) : link->GetOriginClass(other.Out()));
+    const ComPtr<ITable> other = isOrigin ? link->GetDestinationClass() : link->GetOriginClass();
     const String& label = isOrigin ? keys.forwardLabel : keys.backwardLabel;
     RelateInfo info{.id = link->Id(),
                     .name = label.empty() ? link->Name() : label,
@@ -91,10 +90,8 @@ const MapFields* MapLayer::GetFields() {
 std::optional<Envelope> MapLayer::GetExtent() {
   if (Info().isTable) return std::nullopt;
   const ComPtr<IDataset> data = Answers(IidOf<IControllerLayer>()) ? ComPtr<IDataset>(GetDataset()) : GetTable();
-  Envelope extent;
-  const HRESULT found = data ? data->GetExtent(&extent) : S_FALSE;
-  ThrowIfFailed(found);
-  return found == S_OK ? std::optional(std::move(extent)) : std::nullopt;
+  const Envelope extent = data ? data->GetExtent() : Envelope();
+  return extent.reference ? std::optional(extent) : std::nullopt;
 }
 
 // Each description of a layer tells the extent, and to measure millions of rows takes seconds.

@@ -13,14 +13,11 @@ class NumberCursor : public Object<ICursor> {
   NumberCursor(Fields fields, int32_t number) : m_fields(std::move(fields)), m_number(Cell::OfInt(number)) {}
 
   const Fields& GetFields() noexcept override { return m_fields; }
-  HRESULT Step(const Cell** row, int64_t*) noexcept override {
-    *row = std::exchange(m_isRead, true) ? nullptr : &m_number;
-    return *row ? S_OK : S_FALSE;
-  }
+  const Cell* Next(int64_t*) override { return std::exchange(m_isRead, true) ? nullptr : &m_number; }
   const std::shared_ptr<const Projector>& GetProjector() noexcept override { return m_projector; }
-  HRESULT Next(IRow**) noexcept override { return E_NOTIMPL; }
-  HRESULT Update(IRow*) noexcept override { return E_NOTIMPL; }
-  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+  ComPtr<IRow> NextRow() override { Fail(E_NOTIMPL); }
+  void Update(IRow*) override { Fail(E_NOTIMPL); }
+  void Delete() override { Fail(E_NOTIMPL); }
 
  private:
   const Fields m_fields;

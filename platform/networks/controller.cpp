@@ -75,7 +75,7 @@ int32_t Copy(IDataset* from, IWorkspace* to, const std::map<String, String>& cla
   if (control.topology > 0) control.topology = Copy(OpenById<IDataset>(home, control.topology), to, classNames);
   const ComPtr<IControllerDataset> copy =
       EnsureController(to, from->Type(), from->Name(), parent ? parent->Name() : "", reference);
-  ThrowIfFailed(PutControl(to, copy->Id(), control));
+  PutControl(to, copy->Id(), control);
   return copy->Id();
 }
 
@@ -90,11 +90,8 @@ ComPtr<ITable> OpenClassOf(IWorkspace* workspace, const Control& control, ClassR
   return found ? OpenById<ITable>(workspace, found->classId) : nullptr;
 }
 
-HRESULT CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) {
-  return AllOrNothing(to, [&] {
-    Copy(from, to, classNames);
-    return S_OK;
-  });
+void CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) {
+  AllOrNothing(to, [&] { Copy(from, to, classNames); });
 }
 
 ComPtr<IControllerDataset> FindController(ITable* table, DatasetType type) {

@@ -36,13 +36,13 @@ class ControllerObject : public ControllingDataset<Interface> {
 
 // DatasetKind::open for a class that derives from ControllerObject.
 template <class Controller>
-HRESULT OpenController(IWorkspace* workspace, int32_t id, IDataset** dataset) {
-  return Make<Controller>(workspace, id).CopyTo(dataset);
+ComPtr<IDataset> OpenController(IWorkspace* workspace, int32_t id) {
+  return Make<Controller>(workspace, id);
 }
 
 // DatasetKind::copy for every kind; a fabric brings its topology. `classNames` leads from the names of the classes that
 // were copied to those of their copies.
-HRESULT CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames);
+void CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames);
 
 // At namespace scope, it registers the kind when the library is loaded.
 struct KindRegistration {

@@ -47,8 +47,8 @@ void MarkDirty(IWorkspace* workspace, const Control& control, Envelope box) {
   const double tolerance = box.reference->Tolerance().xy;
   box.Expand(tolerance, tolerance, false);
   const ComPtr<IRow> row = areas->CreateRow();
-  ThrowIfFailed(row->PutShape(PolygonShape(box)));
-  ThrowIfFailed(row->Store());
+  row->PutShape(PolygonShape(box));
+  row->Store();
 }
 
 void MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& change) {

@@ -13,17 +13,12 @@ namespace {
 
 ComPtr<IDataset> EnsureDataset(IWorkspace* workspace, DatasetType type, std::string_view name, int32_t parent,
                                ISpatialReference* reference) {
-  ComPtr<IDataset> dataset;
-  const HRESULT opened = workspace->OpenDataset(type, name, dataset.Out());
-  if (opened != E_NOT_FOUND) ThrowIfFailed(opened);
-  if (dataset) return dataset;
-  ClearErrorInfo();
+  if (workspace->FindDataset(name)) return workspace->OpenDataset(type, name);
   const ComPtr<IJSONObject> definition = MakeJSONObject();
   String text;
   AppendReference(reference, true, &text);
   definition->AddRaw(c_spatialReference, text);
-  ThrowIfFailed(workspace->CreateDataset(type, name, parent, definition, dataset.Out()));
-  return dataset;
+  return workspace->CreateDataset(type, name, parent, definition);
 }
 
 // Where a controller's classes go.
@@ -81,7 +76,7 @@ void TakeInClass(IControllerDataset* controller, ITable* table, ControllerClass 
   if (table->Info()->parent > 0 || home.parent == 0) return;
   TableInfo moved = *table->Info();
   moved.parent = home.parent;
-  ThrowIfFailed(home.workspace->ChangeClass(table, moved));
+  home.workspace->ChangeClass(table, moved);
 }
 
 void EnsureSystemClass(IControllerDataset* controller, const SystemClass& wanted, Control* control) {

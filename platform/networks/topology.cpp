@@ -45,10 +45,7 @@ class Topology final : public ControllerObject<ITopology> {
   using ControllerObject::ControllerObject;
 
   HRESULT Validate(const Shape& area, Envelope* validated) noexcept override {
-    return AllOrNothing(Owner(), [&] {
-      validation::Validate(this, area, validated);
-      return S_OK;
-    });
+    return Guarded([&] { AllOrNothing(Owner(), [&] { validation::Validate(this, area, validated); }); });
   }
 
   HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept override {
@@ -79,14 +76,12 @@ bool ChangesWhatRulesRead(const Control& control, const RowChange& change) {
 }
 
 // Errors count after a reconcile: two versions may have found the same one.
-HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
-  return Guarded([&] {
-    const ControlPtr control = GetControl(workspace, id);
-    const ClassRole role = control->FindClass(change.table->Id())->role;
-    const bool counts = IsShownAgain(change) ? role != ClassRole::DirtyAreas
-                                             : role == ClassRole::Member && ChangesWhatRulesRead(*control, change);
-    if (control->enabled && counts) MarkDirty(workspace, *control, change);
-  });
+void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
+  const ControlPtr control = GetControl(workspace, id);
+  const ClassRole role = control->FindClass(change.table->Id())->role;
+  const bool counts = IsShownAgain(change) ? role != ClassRole::DirtyAreas
+                                           : role == ClassRole::Member && ChangesWhatRulesRead(*control, change);
+  if (control->enabled && counts) MarkDirty(workspace, *control, change);
 }
 
 void CheckSide(IWorkspace* workspace, int32_t classId, int32_t subtype, GeometryType wanted) {
@@ -132,7 +127,7 @@ bool Define(IWorkspace* workspace, const TopologyDefinition& wanted, ComPtr<ICon
     EnsureSystemClass(*topology, FindingsClass(sublayer.role), &control);
   }
   if (control == *before) return false;
-  ThrowIfFailed(PutControl(workspace, (*topology)->Id(), control));
+  PutControl(workspace, (*topology)->Id(), control);
   if (control.enabled) MarkAllDirty(workspace, control);
   return true;
 }
@@ -155,10 +150,14 @@ HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule) {
 }
 
 HRESULT DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted, ITopology** topology) {
-  ComPtr<IControllerDataset> defined;
-  const HRESULT result = AllOrNothing(workspace, [&] { return Define(workspace, wanted, &defined) ? S_OK : S_FALSE; });
-  if (topology) *topology = Succeeded(result) ? query<ITopology>(defined).Detach() : nullptr;
-  return result;
+  if (topology) *topology = nullptr;
+  return Guarded([&] {
+    ComPtr<IControllerDataset> defined;
+    bool hasChanged = false;
+    AllOrNothing(workspace, [&] { hasChanged = Define(workspace, wanted, &defined); });
+    if (topology) *topology = query<ITopology>(defined).Detach();
+    return hasChanged ? S_OK : S_FALSE;
+  });
 }
 
 int32_t SublayerType(ClassRole role) {

@@ -61,9 +61,7 @@ QueryFilter InBox(const Envelope& box) {
 
 Variant ValueIn(IRow* row, std::string_view field) { return row->GetValue(FieldOf(row, field)); }
 
-void PutInto(IRow* row, std::string_view field, const Variant& value) {
-  ThrowIfFailed(row->PutValue(FieldOf(row, field), value));
-}
+void PutInto(IRow* row, std::string_view field, const Variant& value) { row->PutValue(FieldOf(row, field), value); }
 
 Shape ShapeIn(IRow* row) { return row->GetShape().value_or(Shape()); }
 

@@ -24,13 +24,6 @@ constexpr CodeText kMergePolicies[] = {
     Word(MergePolicy::WeightedMean, "WeightedMean"),
 };
 
-DomainPtr DomainOfFile(const Preparation& work, std::string_view name, std::string_view place) {
-  DomainPtr domain;
-  const HRESULT found = work.workspace->FindDomain(name, &domain);
-  found == E_NOT_FOUND ? ClearErrorInfo() : Check(place, found);
-  return domain;
-}
-
 // Codes that the file has and the plan does not stay.
 void ReadCodes(EntryReader& codes, Domain* domain) {
   for (const String& key : codes.Keys()) {
@@ -76,7 +69,7 @@ Variant Fitted(const Variant& value, FieldType type, std::string_view place) {
 void ReadDomains(Preparation& work, EntryReader& document) {
   document.ReadEach("domains", [&](EntryReader& entry) {
     const String name = ReadName(entry);
-    const DomainPtr present = DomainOfFile(work, name, entry.Path());
+    const DomainPtr present = work.workspace->FindDomain(name);
     Domain domain = present ? *present : Domain{.name = name};
     ReadDomain(entry, present, &domain);
     const bool isKept = present && SameDomain(*present, domain);
@@ -88,7 +81,7 @@ void ReadDomains(Preparation& work, EntryReader& document) {
 
 DomainPtr DomainNamed(const Preparation& work, std::string_view name, std::string_view place) {
   if (const auto planned = work.domains.find(name); planned != work.domains.end()) return planned->second.domain;
-  if (DomainPtr domain = DomainOfFile(work, name, place)) return domain;
+  if (DomainPtr domain = work.workspace->FindDomain(name)) return domain;
   FailAt(place, Format("There is no domain '%s'.", name));
 }
 

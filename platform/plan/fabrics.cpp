@@ -10,7 +10,7 @@ ComPtr<ISpatialReference> ReferenceOf(Preparation& work, const FabricDefinition&
   for (const String& type : fabric.parcelTypes) {
     for (const String& name : {type, type + "_lines"}) {
       const ComPtr<IDataset> present = work.Find(name, place);
-      if (present && !reference) Check(place, present->GetSpatialReference(reference.Out()));
+      if (present && !reference) reference = present->GetSpatialReference();
     }
   }
   return reference ? reference : work.Reference(place);

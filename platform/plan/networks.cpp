@@ -30,9 +30,7 @@ NetworkDefinition::Rule ReadRule(Preparation& work, EntryReader& entry) {
 // That of the first source with shapes, else the plan's.
 ComPtr<ISpatialReference> ReferenceOf(Preparation& work, const NetworkDefinition& network, std::string_view place) {
   for (const NetworkDefinition::Source& source : network.sources) {
-    ComPtr<ISpatialReference> reference;
-    Check(place, source.table->GetSpatialReference(reference.Out()));
-    if (reference) return reference;
+    if (ComPtr<ISpatialReference> reference = source.table->GetSpatialReference()) return reference;
   }
   return work.Reference(place);
 }

@@ -69,11 +69,11 @@ std::vector<String> Apply(IWorkspace* workspace, std::string_view text) {
 
   Preparation work(workspace);
   EditGuard guard(workspace);
-  ThrowIfFailed(guard.Start());
+  guard.Start();
   for (const String& name : MendedTables(workspace)) work.Note(Format("%s: global ids for other programs' rows", name));
   MakeMembers(work, document);
   // Saving would move the file's clock.
-  if (!work.made.empty()) ThrowIfFailed(guard.Commit());
+  if (!work.made.empty()) guard.Commit();
   return std::move(work.made);
 }
 
@@ -82,12 +82,11 @@ std::vector<String> PrepareNewFile(const path& file, std::string_view plan) {
   CreateFolder(file.parent_path());
   const TempFolder folder(file.parent_path());
   const path draft = folder.Path() / file.filename();
-  ComPtr<IWorkspace> workspace;
-  ThrowIfFailed(CreateScratchWorkspace(kGeoPackageFactory, draft.native(), workspace.Out()));
+  const ComPtr<IWorkspace> workspace = CreateScratchWorkspace(kGeoPackageFactory, draft.native());
   std::vector<String> made = ApplyPlan(workspace, plan);
   // More likely a typing error than the wish for an empty file.
   if (made.empty()) Fail(E_INVALIDARG, "There is no such file, and the plan names no table for a new one.");
-  ThrowIfFailed(workspace->Seal());
+  workspace->Seal();
   made.insert(made.begin(), Format("%s: new file", file.filename().native()));
   // SQLite would take the log of a deleted file for that of the new one.
   for (const char* log : {"-wal", "-journal"}) RemoveTree(file.native() + log);
@@ -109,8 +108,7 @@ std::vector<String> ApplyPlan(IWorkspace* workspace, std::string_view plan) {
 std::vector<String> PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress) {
   if (!std::filesystem::exists(file)) return PrepareNewFile(std::filesystem::absolute(file), plan);
   WriteBehind disk;
-  ComPtr<IWorkspace> workspace;
-  ThrowIfFailed(OpenWorkspaceAlone(file, workspace.Out()));
+  const ComPtr<IWorkspace> workspace = OpenWorkspaceAlone(file);
   disk.Start(file);
   const WriteWatch watch(workspace, progress);
   return ApplyPlan(workspace, plan);

@@ -1,7 +1,6 @@
 #include "plan/preparation.h"
 
 #include "base/errors.h"
-#include "com/error_info.h"
 #include "geodatabase/all_datasets.h"
 #include "geometry/encoding.h"
 #include "plan/members.h"
@@ -11,17 +10,13 @@
 namespace kelvo::plan {
 
 ComPtr<IDataset> Preparation::Find(std::string_view name, std::string_view place) const {
-  ComPtr<IDataset> dataset;
-  const HRESULT opened = workspace->OpenDataset(DatasetType::AnyDataset, name, dataset.Out());
-  opened == E_NOT_FOUND ? ClearErrorInfo() : Check(place, opened);
+  ComPtr<IDataset> dataset = Check(place, [&] { return workspace->FindDataset(name); });
   // The store would take "old.roads" for "roads".
   return dataset && EqualNoCase(dataset->Name(), name) ? dataset : nullptr;
 }
 
 std::vector<ComPtr<IDataset>> Preparation::Datasets() const {
-  std::vector<ComPtr<IDataset>> datasets;
-  Check("tables", Guarded([&] { datasets = ListAllDatasets(workspace); }));
-  return datasets;
+  return Check("tables", [&] { return ListAllDatasets(workspace); });
 }
 
 std::vector<ComPtr<ITable>> Preparation::Tables() const {
@@ -46,19 +41,19 @@ ComPtr<ITable> Preparation::RegisteredTable(EntryReader& entry, std::string_view
 ComPtr<ISpatialReference> Preparation::Reference(std::string_view place) {
   if (givenReference) return givenReference;
   for (const ComPtr<ITable>& table : Tables()) {
-    ComPtr<ISpatialReference> reference;
-    Check(place, table->GetSpatialReference(reference.Out()));
-    if (reference) return givenReference = reference;
+    if (const ComPtr<ISpatialReference> reference = table->GetSpatialReference()) return givenReference = reference;
   }
   FailAt(place, "The plan needs a spatialReference, since the file has no feature class to take it from.");
 }
 
 void FailAt(std::string_view place, std::string_view reason) { Fail(E_INVALIDARG, Format("%s: %s", place, reason)); }
 
+void FailAt(std::string_view place, const HResultError& failure) {
+  Fail(failure.code, Format("%s: %s", place, failure.text.empty() ? ErrorText(failure.code) : failure.text));
+}
+
 void Check(std::string_view place, HRESULT result) {
-  if (Succeeded(result)) return;
-  const std::optional<ErrorInfo> info = TakeErrorInfo();
-  Fail(result, Format("%s: %s", place, info ? ErrorInfoText(*info) : ErrorText(result)));
+  Check(place, [&] { ThrowIfFailed(result); });
 }
 
 String ReadName(EntryReader& entry, std::string_view key) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <map>
 #include <optional>
 #include <vector>
@@ -53,6 +54,16 @@ struct Preparation {
 
 [[noreturn]] void FailAt(std::string_view place, std::string_view reason);
 // A failure of the store, in its words.
+[[noreturn]] void FailAt(std::string_view place, const HResultError& failure);
+// Runs a step of the store, whose failure then names the place.
+template <std::invocable Step>
+auto Check(std::string_view place, Step&& step) {
+  try {
+    return step();
+  } catch (const HResultError& failure) {
+    FailAt(place, failure);
+  }
+}
 void Check(std::string_view place, HRESULT result);
 
 // A text that must be there and not be empty.

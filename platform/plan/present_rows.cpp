@@ -41,21 +41,14 @@ String Objection(const TableInfo& wanted, int position, int32_t subtype, const V
 
 void CheckValues(ITable* table, const TableInfo& wanted, const std::vector<int>& positions, std::string_view place) {
   const TableInfoPtr present = table->Info();
-  ComPtr<ICursor> rows;
-  Check(place, table->Search(nullptr, true, rows.Out()));
-  ComPtr<IRow> row;
-  for (;;) {
-    const HRESULT next = rows->Next(row.Out());
-    Check(place, next);
-    if (next == S_FALSE) return;
-    Variant code, value;
-    if (wanted.subtypeField >= 0 && wanted.subtypeField < present->fields.Count()) {
-      Check(place, row->GetValue(wanted.subtypeField, &code));
-    }
+  const ComPtr<ICursor> rows = Check(place, [&] { return table->Search(); });
+  while (const ComPtr<IRow> row = Check(place, [&] { return rows->NextRow(); })) {
+    const auto valueOf = [&](int position) { return Check(place, [&] { return row->GetValue(position); }); };
+    const bool hasCode = wanted.subtypeField >= 0 && wanted.subtypeField < present->fields.Count();
+    const Variant code = hasCode ? valueOf(wanted.subtypeField) : Variant();
     const auto subtype = code.IsNothing() ? wanted.defaultSubtype : static_cast<int32_t>(code.Integer());
     for (const int position : positions) {
-      Check(place, row->GetValue(position, &value));
-      const String objection = Objection(wanted, position, subtype, value);
+      const String objection = Objection(wanted, position, subtype, valueOf(position));
       if (objection.empty()) continue;
       FailAt(place, Format("In row %d of '%s' the field '%s' has %s.", row->Id(), present->name,
                            wanted.fields[position].name, objection));
@@ -67,14 +60,10 @@ void CheckValues(ITable* table, const TableInfo& wanted, const std::vector<int>&
 void CheckValuesInVersions(ITable* table, const TableInfo& wanted, const std::vector<int>& positions,
                            std::string_view place) {
   if (!IsVersioned(table->Info()->registration)) return;
-  ComPtr<IWorkspace> workspace;
-  std::vector<VersionInfo> versions;
-  Check(place, table->GetWorkspace(workspace.Out()));
-  Check(place, query<IVersion>(workspace)->ListVersions({.owner = {}, .name = {}, .includeHidden = true}, &versions));
-  for (const VersionInfo& version : versions) {
+  const auto versions = query<IVersion>(table->GetWorkspace());
+  for (const VersionInfo& version : versions->ListVersions({.owner = {}, .name = {}, .includeHidden = true})) {
     if (version.isDefault) continue;
-    ComPtr<ITable> inVersion;
-    Check(place, OpenTableAt(table, version.name, -1, inVersion.Out()));
+    const ComPtr<ITable> inVersion = Check(place, [&] { return OpenTableAt(table, version.name, -1); });
     CheckValues(inVersion, wanted, positions, Format("%s, in the version %s", place, version.name));
   }
 }
@@ -85,9 +74,8 @@ void CheckNewFields(ITable* table, const TableInfo& wanted, std::string_view pla
     const Field& field = wanted.fields[position];
     const bool fillsItself = field.type == FieldType::GlobalID || position == wanted.subtypeField;
     if (field.nullable || !field.defaultValue.IsNothing() || fillsItself) continue;
-    int64_t rows = 0;
-    Check(place, table->Count(nullptr, &rows));
-    if (rows > 0) FailAt(place, Format("The new field '%s' needs a default for the rows that are there.", field.name));
+    if (Check(place, [&] { return table->Count(); }) > 0)
+      FailAt(place, Format("The new field '%s' needs a default for the rows that are there.", field.name));
   }
 }
 
@@ -113,16 +101,14 @@ void CheckIsKey(ITable* table, int field, std::string_view place) {
   const TableInfoPtr info = table->Info();
   if (field == info->objectId || field == info->globalId) return;
   const String column = QuoteName(info->fields[field].name);
-  ComPtr<ICursor> repeated;
-  Check(place, table->Analyse(MakeFilter({.where = column + " IS NOT NULL"}),
-                              {.groupBy = {column}, .having = "COUNT(*) > 1", .count = 1}, repeated.Out()));
-  ComPtr<IRow> row;
-  Check(place, repeated->Next(row.Out()));
-  if (!row) return;
-  Variant value;
-  Check(place, row->GetValue(0, &value));
+  const ComPtr<IRow> repeated = Check(place, [&] {
+    return table
+        ->Analyse({.groupBy = {column}, .having = "COUNT(*) > 1", .count = 1}, {.where = column + " IS NOT NULL"})
+        ->NextRow();
+  });
+  if (!repeated) return;
   FailAt(place, Format("The key '%s' of '%s' has the value '%s' more than once.", info->fields[field].name, info->name,
-                       value.AsText()));
+                       repeated->GetValue(0).AsText()));
 }
 
 }  // namespace kelvo::plan

@@ -52,8 +52,7 @@ void CheckKeys(EntryReader& entry, ITable* origin, ITable* destination, const Re
 }
 
 void Relate(Preparation& work, std::string_view name, const RelationshipInfo& wanted, std::string_view place) {
-  ComPtr<IRelationshipClass> made;
-  Check(place, work.workspace->CreateRelationshipClass(name, wanted, made.Out()));
+  Check(place, [&] { work.workspace->CreateRelationshipClass(name, wanted); });
 }
 
 void MakeRelationship(Preparation& work, EntryReader& entry) {

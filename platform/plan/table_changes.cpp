@@ -86,8 +86,7 @@ void NoteChange(Preparation& work, const TableInfo& before, const TableInfo& aft
 
 ComPtr<ITable> CreateTable(Preparation& work, const TableInfo& wanted, ISpatialReference* reference,
                            std::string_view place) {
-  ComPtr<ITable> table;
-  Check(place, work.workspace->CreateClass(wanted, reference, table.Out()));
+  ComPtr<ITable> table = Check(place, [&] { return work.workspace->CreateClass(wanted, reference); });
   const TableInfoPtr made = table->Info();
   work.Note(Format("%s: new table with %d fields", made->name, made->fields.Count()));
   NoteLines(work, *made, Differences({.alias = made->alias, .fields = made->fields}, *made));
@@ -107,8 +106,11 @@ void ChangeTables(Preparation& work, std::span<const TableChange> changes) {
   }
   if (classes.empty()) return;
   size_t place = 0;
-  const HRESULT result = ChangeClasses(work.workspace, classes, &place);
-  Check(place < changes.size() ? changes[place].place : "tables", result);
+  try {
+    ChangeClasses(work.workspace, classes, &place);
+  } catch (const HResultError& failure) {
+    FailAt(place < changes.size() ? changes[place].place : "tables", failure);
+  }
   for (size_t i = 0; i < changes.size(); ++i) NoteChange(work, *before[i], *changes[i].table->Info());
 }
 

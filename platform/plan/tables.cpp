@@ -92,8 +92,7 @@ void CheckShapeIsKept(EntryReader& entry, const TablePlan& plan) {
   const Field present = info.shape < 0 ? Field{.geometryType = GeometryType::None} : info.fields[info.shape];
   Field shape = present;
   ReadShape(entry, &shape);
-  ComPtr<ISpatialReference> reference;
-  Check(plan.place, plan.table->GetSpatialReference(reference.Out()));
+  const ComPtr<ISpatialReference> reference = plan.table->GetSpatialReference();
   const std::pair<const char*, bool> members[] = {
       {"geometry", shape.geometryType != present.geometryType},
       {"z", shape.hasZ != present.hasZ},

@@ -71,7 +71,7 @@ void AllowReview(Preparation& work, ITable* table) {
       wanted.rules.push_back({.name = name, .kind = kind, .events = 0});
   }
   if (wanted.rules.size() == before) return;
-  Check(kKey, work.workspace->ChangeClass(table, wanted));
+  Check(kKey, [&] { work.workspace->ChangeClass(table, wanted); });
   work.Note(Format("%s: open to reviewers", wanted.name));
 }
 

@@ -68,10 +68,9 @@ class AssetMapEditor {
     Scan(edits);
     FindParents();
     for (const ComPtr<IJSONObject>& edit : m_edits) Accept(edit);
-    ThrowIfFailed(AllOrNothing(m_features->GetWorkspace(), [&] {
+    AllOrNothing(m_features->GetWorkspace(), [&] {
       for (const Group& group : m_groups) Build(group);
-      return S_OK;
-    }));
+    });
     EditOutcome outcome;
     if (std::ranges::any_of(m_results, &EditResult::succeeded)) outcome.editMoment = GetEditMoment(m_features);
     outcome.results = std::move(m_results);
@@ -173,8 +172,7 @@ std::optional<AssetList> AssetMapEditor::Load(const Group& group) {
 
 // A box that has no place is the fault of this object alone.
 void AssetMapEditor::Place(const Group& group, ConvertedObject* object) const {
-  ComPtr<IRow> feature;
-  ThrowIfFailed(m_features->GetRow(group.objectId, feature.Out()));
+  const ComPtr<IRow> feature = m_features->GetRow(group.objectId);
   try {
     Place3DObject(feature, object->bounds);
   } catch (const HResultError& error) {

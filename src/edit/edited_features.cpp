@@ -40,8 +40,7 @@ void EnhanceTableEditResults(GraphicOrvane& service, IWorkspace* version, const 
   const TimedLine timer(kLogEverything, "GraphicOrvane::EnhanceTableEditResults", LogCode::Trace, "");
   const auto edited = query<IVersion>(version);
   if (!edited) Fail(E_UNEXPECTED);
-  std::vector<ComPtr<IDataset>> datasets;
-  ThrowIfFailed(edited->GetEditedDatasets(&datasets));
+  const std::vector<ComPtr<IDataset>> datasets = edited->GetEditedDatasets();
   if (!datasets.empty()) AppendRowsToTableEditResults(service, datasets, options, results, exceeded);
 }
 

@@ -61,7 +61,7 @@ class BranchVersionSessionHelper {
     if (!m_sessions || sessionId.empty()) return;
     const std::optional<Guid> id = GuidOf(sessionId);
     if (!id) Fail(E_INVALIDARG);
-    const HRESULT resumed = m_sessions->Resume(*id, true);
+    const HRESULT resumed = Guarded([&] { m_sessions->Resume(*id, true); });
     if (Failed(resumed) && WillLog(kLogEverything)) {
       LogTrace("BranchVersionSessionHelper::ResumeSession",
                "Failed to ResumeServerSideSession for service: %s and sessionId: %s.", ServiceName(), sessionId);
@@ -71,7 +71,7 @@ class BranchVersionSessionHelper {
 
   void ContinuePreviousEdit() {
     if (!m_sessions) Fail(E_POINTER, "The data has no sessions whose edit could be continued.");
-    ThrowIfFailed(m_sessions->ContinueOperation());
+    m_sessions->ContinueOperation();
   }
 
  private:
@@ -173,8 +173,7 @@ void Edit::OpenVersion() {
 
   const auto published = query<IVersion>(data.workspace);
   if (!published) Fail(E_POINTER);
-  ComPtr<IVersion> version;
-  ThrowIfFailed(published->FindVersion(m_options.gdbVersion, version.Out()));
+  const ComPtr<IVersion> version = published->FindVersion(m_options.gdbVersion);
   m_version = query<IWorkspace>(version);
 }
 
@@ -185,7 +184,7 @@ void Edit::UndoLeftover() {
   Trace("%s. InTransaction = %s.", BoolText(isOpen));
   if (!isOpen) return;
   LogError(kMethod, "%s. Found an open transaction, which is rolled back.", Tag());
-  Ignore(unit->Stop(false));
+  unit->Stop(false);
 }
 
 // A save that fails has undone the edit, so there is nothing to reconcile: it is made anew on the newer version.
@@ -230,8 +229,7 @@ PerformEditResults Edit::Attempt() {
   if (m_request.usePreviousEditMoment) TakePreviousMoment();
   EditSession session{m_options};
   RunWork(session);
-  Moment moment = -1;
-  ThrowIfFailed(m_version->GetMoment(&moment));
+  const Moment moment = m_version->GetMoment();
   Save(guard);
 
   if (m_request.returnEditMoment) results.editMoment = moment;
@@ -253,7 +251,7 @@ void Edit::JoinSession(BranchVersionSessionHelper& session) {
 // Its time is that of the wait for the write lock.
 void Edit::StartEditing(EditGuard& guard) {
   const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Start multi-user editing");
-  if (const HRESULT started = guard.Start(); Failed(started)) {
+  if (const HRESULT started = Guarded([&] { guard.Start(); }); Failed(started)) {
     Fail(Logged(started, kMethod, "%s. StartMultiuserEditing failed.", Tag()));
   }
   Trace("%s. StartMultiuserEditing succeeded.");
@@ -261,15 +259,15 @@ void Edit::StartEditing(EditGuard& guard) {
 
 void Edit::StartTracking(EditTracker& tracker) {
   const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Enable edit delta tracking");
-  Step("%s. StartEditDeltaTracking failed.", [&] { ThrowIfFailed(tracker.Start()); });
+  Step("%s. StartEditDeltaTracking failed.", [&] { tracker.Start(); });
 }
 
 // The unit has a moment of its own, and needs an operation only to take over that of the session's last edit. None
 // stays open round the work: it would keep a copy of every page for every row that is written.
 void Edit::TakePreviousMoment() {
   const auto unit = query<IUnitOfWork>(m_version);
-  ThrowIfFailed(unit->StartOperation());
-  ThrowIfFailed(unit->StopOperation());
+  unit->StartOperation();
+  unit->StopOperation();
 }
 
 void Edit::RunWork(EditSession& session) {
@@ -292,7 +290,7 @@ void Edit::RunWork(EditSession& session) {
 void Edit::Save(EditGuard& guard) {
   const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Stop edit operation");
   ClearErrorInfo();
-  const HRESULT saved = guard.Commit();
+  const HRESULT saved = Guarded([&] { guard.Commit(); });
   if (Failed(saved) && WillLog(kLogEverything)) {
     Trace("%s Error (%s) in StopEditing (save) for GraphicOrvane::%s.", HResultToString(saved), Name());
     if (saved != E_VERSION_REDEFINED) {

@@ -33,19 +33,19 @@ void IdReservation::Reserve() {
   if (m_parameters.sessionId.empty()) {
     Fail(m_reporter.RefuseWithStatus(400, "Invalid request: sessionId is missing."));
   }
-  int64_t first = 0, count = 0;
-  CheckStore(OpenTable(layer, m_method, {.gdbVersion = m_parameters.gdbVersion})
-                 ->ReserveIds(m_parameters.sessionId, m_parameters.requestedCount, &first, &count));
+  IdRange ids;
+  const ComPtr<ITable> table = OpenTable(layer, m_method, {.gdbVersion = m_parameters.gdbVersion});
+  CheckStore(GuardedOut(&ids, [&] { return table->ReserveIds(m_parameters.sessionId, m_parameters.requestedCount); }));
   const auto answer = MakeJSONObject();
-  answer->Put("firstObjectId", first);
-  answer->Put("allocatedCount", count);
+  answer->Put("firstObjectId", ids.first);
+  answer->Put("allocatedCount", ids.count);
   AnswerDocument(m_call.response, answer);
 }
 
 void IdReservation::Return() {
   const GraphicFeatureLayer& layer = Begin(kReturnParameters);
-  CheckStore(OpenTable(layer, m_method, {.gdbVersion = m_parameters.gdbVersion})
-                 ->ReturnIds(m_parameters.sessionId, m_parameters.startingId));
+  const ComPtr<ITable> table = OpenTable(layer, m_method, {.gdbVersion = m_parameters.gdbVersion});
+  CheckStore(Guarded([&] { table->ReturnIds(m_parameters.sessionId, m_parameters.startingId); }));
   AnswerDocument(m_call.response, R"({"success":true})");
 }
 

@@ -12,9 +12,7 @@ ComPtr<IAttachments> AttachmentsOf(ITable* parents) {
 }
 
 void CheckFileCriteria(IAttachments* attachments, std::string_view userName, AttachmentQuery& wanted) {
-  ComPtr<ITable> files;
-  ThrowIfFailed(attachments->GetTable(files.Out(), nullptr));
-  const TableInfoPtr info = files->Info();
+  const TableInfoPtr info = attachments->GetTable()->Info();
   wanted.where = CheckCondition(wanted.where, info->fields, userName);
   wanted.orderBy = CheckOrder(wanted.orderBy, info->fields);
 }
@@ -27,7 +25,7 @@ ComPtr<IAttachments> OpenAttachments(const GraphicFeatureLayer& layer, std::stri
 }
 
 void FindAccessibleAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,
-                               AttachmentQuery wanted, const std::function<HRESULT(Attachment&)>& visit) {
+                               AttachmentQuery wanted, const Work<void(Attachment&)>& visit) {
   LayerQuery query{request};
   query.filter.where = wanted.parentWhere;
   QueryRules ofParents = rules;
@@ -36,7 +34,7 @@ void FindAccessibleAttachments(const GraphicFeatureLayer& layer, const LayerRequ
   const ComPtr<IAttachments> attachments = AttachmentsOf(parents.table);
   CheckFileCriteria(attachments, request.userName, wanted);
   wanted.parentWhere = parents.filter->Value().where;
-  ThrowIfFailed(attachments->Find(wanted, visit));
+  attachments->Find(wanted, visit);
 }
 
 }  // namespace orvane

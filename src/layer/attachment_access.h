@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "layer/query_preparation.h"
 
 // Attachments are seen and changed by those who may see and change their parents.
@@ -15,6 +13,6 @@ ComPtr<IAttachments> OpenAttachments(const GraphicFeatureLayer& layer, std::stri
 // edits. The conditions and the order in `wanted` are the client's, and are checked here. As there, an empty list of
 // ids is no criterion: who has none to ask for must not call.
 void FindAccessibleAttachments(const GraphicFeatureLayer& layer, const LayerRequest& request, const QueryRules& rules,
-                               AttachmentQuery wanted, const std::function<HRESULT(Attachment&)>& visit);
+                               AttachmentQuery wanted, const Work<void(Attachment&)>& visit);
 
 }  // namespace orvane

@@ -16,19 +16,18 @@ AttachmentPage Collect(const GraphicFeatureLayer& layer, std::string_view method
                        AttachmentQuery wanted, int32_t maxRecordCount, const Work<void(Attachment&)>& finish = {}) {
   AttachmentPage found;
   std::vector<Attachment>& kept = found.attachments;
+  const bool isLimited = wanted.count < 0 || wanted.count > maxRecordCount;
+  const int64_t page = isLimited ? maxRecordCount : wanted.count;
   // One file more tells that the page is not the last.
-  const int64_t page = wanted.count < 0 ? -1 : wanted.count++;
+  wanted.count = page + 1;
   FindAccessibleAttachments(layer, request, {.method = method}, std::move(wanted), [&](Attachment& file) {
-    found.exceeded = std::ssize(kept) == page || std::ssize(kept) >= maxRecordCount;
-    if (std::ssize(kept) == page) return S_FALSE;
-    if (found.exceeded) {
-      LogWarning(method, "MaxRecordCount limit reached; ignoring any remaining AttachmentData in the query result.");
-      return S_FALSE;
-    }
-    return Guarded([&] {
+    found.exceeded = std::ssize(kept) == page;
+    if (!found.exceeded) {
       if (finish) finish(file);
       kept.push_back(std::move(file));
-    });
+    } else if (isLimited) {
+      LogWarning(method, "MaxRecordCount limit reached; ignoring any remaining AttachmentData in the query result.");
+    }
   });
   return found;
 }

@@ -119,8 +119,7 @@ class Collector {
     const HRESULT opened = objects.Init(table);
     ThrowIfFailed(opened);
     if (opened != S_OK) return;
-    ComPtr<IRow> whole;
-    ThrowIfFailed(table->GetRow(row->Id(), whole.Out()));
+    const ComPtr<IRow> whole = table->GetRow(row->Id());
     const String owner(whole->GetValue(table->Info()->globalId).Text());
     const String& format = m_options.shapes.formatOf3DObjects;
     object.assetMappings =

@@ -11,20 +11,11 @@
 namespace orvane {
 namespace {
 
-// Rows cost far more than their ids, and only those of updates are ever compared.
-void ForEachChange(ITable* table, Change kind, const DifferenceRequest& request, IQueryFilter* filter,
-                   const Work<void(int64_t id, IRow* row, IRow* before)>& visit) {
-  const bool compares = kind == Change::Update && (request.returnGeometryUpdates || !request.fieldGroups.empty());
-  ComPtr<IDifferenceCursor> cursor;
-  ThrowIfFailed(OpenDifferences(table, kind, request.from, request.to, filter, cursor.Out(), Filtering::AsView));
-  for (;;) {
-    int64_t id = -1;
-    ComPtr<IRow> row, before;
-    const HRESULT next = compares ? cursor->Next(&id, row.Out(), before.Out()) : cursor->Next(&id, nullptr, nullptr);
-    ThrowIfFailed(next);
-    if (next != S_OK) return;
-    visit(id, row, before);
-  }
+void ForEachChange(ITable* table, Change kind, const DifferenceRequest& request,
+                   const std::optional<QueryFilter>& filter, const Work<void(IRow* row, IRow* before)>& visit) {
+  const ComPtr<IDifferenceCursor> cursor =
+      OpenDifferences(table, kind, request.from, request.to, filter ? &*filter : nullptr, Filtering::AsView);
+  while (const auto changed = cursor->Next()) visit(changed->row, changed->before);
 }
 
 Variant ValueByName(IRow* row, std::string_view name) {
@@ -50,10 +41,10 @@ void CheckGroups(const Fields& fields, const DifferenceRequest& request) {
 }
 
 // The same criteria, for rows with all their fields.
-ComPtr<IQueryFilter> WithAllFields(IQueryFilter* filter) {
-  if (!filter) return nullptr;
-  ComPtr<IQueryFilter> copy = MakeFilter(filter->Value());
-  copy->Value().subFields = "*";
+std::optional<QueryFilter> WithAllFields(IQueryFilter* filter) {
+  if (!filter) return std::nullopt;
+  QueryFilter copy = filter->Value();
+  copy.subFields = "*";
   return copy;
 }
 
@@ -62,23 +53,23 @@ ComPtr<IQueryFilter> WithAllFields(IQueryFilter* filter) {
 ChangedIds GetIdDifferences(ITable* table, const DifferenceRequest& request) {
   const TableInfoPtr info = table->Info();
   CheckGroups(info->fields, request);
-  const ComPtr<IQueryFilter> filter = WithAllFields(request.filter);
+  const std::optional<QueryFilter> filter = WithAllFields(request.filter);
   std::set<String> shapeField;
   if (request.returnGeometryUpdates && info->shape >= 0) shapeField.insert(info->fields[info->shape].name);
 
   ChangedIds found{.fromMoment = request.from, .toMoment = request.to};
   for (const auto& group : request.fieldGroups) found.fieldGroupUpdates[group.first];
   ForEachChange(table, Change::Insert, request, filter,
-                [&](int64_t id, IRow*, IRow*) { found.insertedIds.push_back(id); });
-  ForEachChange(table, Change::Update, request, filter, [&](int64_t id, IRow* row, IRow* before) {
-    found.updatedIds.push_back(id);
+                [&](IRow* row, IRow*) { found.insertedIds.push_back(row->Id()); });
+  ForEachChange(table, Change::Update, request, filter, [&](IRow* row, IRow* before) {
+    found.updatedIds.push_back(row->Id());
     for (const auto& [group, names] : request.fieldGroups) {
-      if (AnyDiffers(row, before, names)) found.fieldGroupUpdates[group].push_back(id);
+      if (AnyDiffers(row, before, names)) found.fieldGroupUpdates[group].push_back(row->Id());
     }
     if (!found.hasGeometryUpdates) found.hasGeometryUpdates = AnyDiffers(row, before, shapeField);
   });
   ForEachChange(table, Change::Delete, request, filter,
-                [&](int64_t id, IRow*, IRow*) { found.deletedIds.push_back(id); });
+                [&](IRow* row, IRow*) { found.deletedIds.push_back(row->Id()); });
   return found;
 }
 

@@ -14,8 +14,7 @@ namespace {
 
 bool IsDefaultVersion(IWorkspace* workspace) {
   const auto version = query<IVersion>(workspace);
-  VersionInfo info;
-  return version && version->GetInfo(&info) == S_OK && info.isDefault;
+  return version && version->GetInfo().isDefault;
 }
 
 }  // namespace
@@ -23,11 +22,9 @@ bool IsDefaultVersion(IWorkspace* workspace) {
 Moment GetEditMoment(ITable* table) {
   const Registration registration = table->Info()->registration;
   if (!RecordsEditMoments(registration)) return -1;
-  ComPtr<IWorkspace> workspace;
-  if (Failed(table->GetWorkspace(workspace.Out()))) return -1;
+  const ComPtr<IWorkspace> workspace = table->GetWorkspace();
   if (registration == Registration::BranchVersioned && !IsDefaultVersion(workspace)) return -1;
-  Moment moment = -1;
-  return workspace->GetMoment(&moment) == S_OK ? moment : -1;
+  return workspace->GetMoment();
 }
 
 LayerRequest LayerRequestOf(const EditOptions& options) {

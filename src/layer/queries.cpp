@@ -114,13 +114,13 @@ int64_t GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query) {
   const PreparedQuery prepared = PrepareClientQuery(layer, query, {.method = kMethod});
   int64_t count = -1;
   if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
-    ThrowIfFailed(prepared.table->Estimate(&count, nullptr));
+    count = prepared.table->EstimateCount();
     if (count >= 0) {
       LogTrace(kMethod, "Approximate row count obtained using table statistics from database.");
       return count;
     }
   }
-  ThrowIfFailed(prepared.table->Count(prepared.filter, &count));
+  count = prepared.table->Count(prepared.filter->Value());
   return count;
 }
 
@@ -160,11 +160,15 @@ void EstimateRows(const GraphicFeatureLayer& layer, const String& userName, int6
   ITable* const table = layer.source.table;
   if (count) *count = -1;
   const bool seesAll = !prepared.isRestricted && !ShowsOneType(layer);
-  if (seesAll) ThrowIfFailed(table->Estimate(count, extent));
+  if (seesAll && count) *count = table->EstimateCount();
+  if (seesAll && extent) *extent = table->EstimateExtent();
   // A file that was not prepared keeps no count and need not keep an extent.
-  if (count && *count < 0) ThrowIfFailed(prepared.table->Count(prepared.filter, count));
+  if (count && *count < 0) *count = prepared.table->Count(prepared.filter->Value());
   if (!extent || !extent->IsEmpty()) return;
-  if (seesAll) return ThrowIfFailed(table->GetExtent(extent));
+  if (seesAll) {
+    *extent = table->GetExtent();
+    return;
+  }
   const QueryFilter& visible = prepared.filter->Value();
   *extent = GetExtentOf(layer.source.mapLayer, {.where = visible.where, .geometryType = visible.geometryType});
   extent->reference = table->GetSpatialReference();

@@ -92,11 +92,7 @@ String ReachOfMentions(const GraphicFeatureLayer& layer, const String& userName,
 
 }  // namespace
 
-ComPtr<ICursor> PreparedQuery::Search() const {
-  ComPtr<ICursor> rows;
-  ThrowIfFailed(table->Search(filter, true, rows.Out()));
-  return rows;
-}
+ComPtr<ICursor> PreparedQuery::Search() const { return table->Search(filter->Value()); }
 
 PreparedQuery PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules) {
   if (!layer.source.table) Fail(E_POINTER);

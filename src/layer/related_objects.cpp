@@ -34,8 +34,7 @@ ComPtr<IRelationshipClass> OpenRelationship(const GraphicFeatureLayer& source, c
     workspace = table->GetWorkspace();
     if (table != side->source.table) break;
   }
-  ComPtr<IRelationshipClass> relationship;
-  ThrowIfFailed(workspace->OpenRelationshipClass(relation.className, relationship.Out()));
+  const ComPtr<IRelationshipClass> relationship = workspace->OpenRelationshipClass(relation.className);
   if (relation.tableId < 0 && query<ITable>(relationship)) {
     Fail(E_FAIL, Format("The table of the relationship %s is not part of the service.", relation.name));
   }
@@ -205,7 +204,7 @@ class ManyRelated {
       return rows;
     }
     IdPairs pairs;
-    ThrowIfFailed(m_relationship->Pairs({source}, m_role, &pairs));
+    pairs = m_relationship->Pairs({source}, m_role);
     rows.ids.emplace();
     for (const auto& [from, id] : pairs) rows.ids->Add(id);
     return rows;
@@ -311,7 +310,7 @@ DataObjectGroups QueryRelatedObjects(const GraphicFeatureLayer& source, const Re
   const bool isMany = many.Init(source, sources);
   const auto groups = [&] {
     IdPairs pairs;
-    ThrowIfFailed(relationship->Pairs(sources, relation.role, &pairs));
+    pairs = relationship->Pairs(sources, relation.role);
     return GroupPairs(related, query, pairs);
   };
 

@@ -8,9 +8,9 @@ namespace orvane {
 
 void InitializeAttachmentInfo(GraphicFeatureLayer& layer) {
   LayerAttachments found;
-  ThrowIfFailed(layer.source.table->GetAttachments(found.manager.Out()));
+  found.manager = layer.source.table->GetAttachments();
   if (!found.manager) return;
-  ThrowIfFailed(found.manager->GetTable(found.table.Out(), nullptr));
+  found.table = found.manager->GetTable();
   found.hasAttachments = true;
   found.tableHasGlobalId = found.table->Info()->globalId >= 0;
   found.relatedByGlobalId = found.manager->ByGlobalId();

@@ -54,9 +54,7 @@ Ignored IgnoredInputs(const GraphicFeatureLayer& layer, std::string_view version
 }
 
 ComPtr<ITable> OpenAt(ITable* table, std::string_view version, Moment moment) {
-  ComPtr<ITable> opened;
-  ThrowIfFailed(OpenTableAt(table, version, moment, opened.Out()));
-  return opened;
+  return OpenTableAt(table, version, moment);
 }
 
 ComPtr<ITable> GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::string_view version) {

@@ -67,10 +67,7 @@ void InitVersionAndChangeTrackingInfo(GraphicFeatureLayer& layer) {
       Decide(layer, "supportsApplyEditsWithGlobalIds", ObstacleToEditsWithGlobalIds(layer, *info));
 
   const auto version = facts.isDataVersioned ? query<IVersion>(layer.source.workspace) : nullptr;
-  if (!version) return;
-  VersionInfo published;
-  ThrowIfFailed(version->GetInfo(&published));
-  facts.versionName = published.name;
+  if (version) facts.versionName = version->GetInfo().name;
 }
 
 bool IsVersioned(const GraphicFeatureLayer& layer) { return kelvo::IsVersioned(RegistrationOf(layer.source.table)); }

@@ -111,12 +111,7 @@ const ObjectMapRegistration kRegistration(kClasses);
 }  // namespace
 
 HRESULT EditInProcess(IParcelFabric* fabric, const Work<void(const parcels::Ledger&)>& work) noexcept {
-  return Guarded([&] {
-    return AllOrNothing(fabric->GetWorkspace(), [&] {
-      parcels::Edit(fabric, work);
-      return S_OK;
-    });
-  });
+  return Guarded([&] { AllOrNothing(fabric->GetWorkspace(), [&] { parcels::Edit(fabric, work); }); });
 }
 
 }  // namespace orvane::parcelfabric

@@ -36,7 +36,7 @@ class LayerRules {
       : m_server(server), m_types(parcels::ParcelTypesOf(fabric)) {
     ComPtr<ITable> points;
     ThrowIfFailed(fabric->GetClass(ClassRole::ParcelPoints, points.Out()));
-    ThrowIfFailed(fabric->GetWorkspace(m_version.Out()));
+    m_version = fabric->GetWorkspace();
     m_pointClass = points->Name();
   }
 
@@ -128,8 +128,7 @@ class LayerRules {
   }
 
   std::set<String> IdsAmong(const String& className, const std::vector<String>& ids, const Condition& where) const {
-    ComPtr<ITable> table;
-    ThrowIfFailed(m_version->OpenTable(className, table.Out()));
+    const ComPtr<ITable> table = m_version->OpenTable(className);
     const TableInfoPtr info = table->Info();
     std::set<String> found;
     if (info->globalId < 0) return found;

@@ -101,7 +101,7 @@ class Runner {
     m_trace.Step("Parcel fabric topology is currently disabled.", [&] { RequireTopologyEnabled(fabric); });
     Step("CheckLayerRules", [&] { HeedLayerRules(m_call.server, fabric, parameters); });
     EditTracker tracker(workspace);
-    Step("StartEditDeltaTracking", [&] { ThrowIfFailed(tracker.Start()); });
+    Step("StartEditDeltaTracking", [&] { tracker.Start(); });
     Execute(fabric);
     Step("CheckOwnership", [&] { RefuseEditsOfOthersRows(m_call.server, version); });
     if (parameters.updateFeatures) Commit(transaction, version);

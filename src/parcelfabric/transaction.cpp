@@ -13,23 +13,20 @@ String MethodName(std::string_view name) { return Format("ParcelFabricUtil::Mult
 ComPtr<IVersion> FindEditVersion(const MethodTrace& trace, IWorkspace* workspace, std::string_view name) {
   const auto published = query<IVersion>(workspace);
   if (!published) trace.Require(E_UNEXPECTED, "Cannot obtain version from the workspace");
-  VersionInfo info;
-  trace.Require(published->GetInfo(&info), "Cannot obtain current version name");
+  const VersionInfo info = trace.Step("Cannot obtain current version name", [&] { return published->GetInfo(); });
   trace.Log("Published version: %s, edit version: %s", info.name, name);
-  ComPtr<IVersion> version;
-  trace.Require(published->FindVersion(name, version.Out()), "Cannot find version");
-  return version;
+  return trace.Step("Cannot find version", [&] { return published->FindVersion(name); });
 }
 
 void Resume(const MethodTrace& trace, const ServerSideSession& session, std::string_view sessionId) {
   if (!session) trace.Require(E_NOT_BRANCH_VERSIONED, "Not branch versioning");
   const std::optional<Guid> id = GuidOf(sessionId);
-  const HRESULT resumed = id ? session->Resume(*id, true) : E_INVALIDARG;
+  const HRESULT resumed = id ? Guarded([&] { session->Resume(*id, true); }) : E_INVALIDARG;
   if (Failed(ReportHResult(trace.Method(), resumed, "Resume service side session failure")))
     ThrowIfFailed(RefuseRequest(E_SESSION_NOT_RESUMED, "The edit session could not be resumed."));
   trace.Log("Resuming server side session succeeded.");
   if (SessionState state; WillLog(kLogEverything)) {
-    ThrowIfFailed(session->GetState(&state));
+    state = session->GetState();
     trace.Log(state.isEditing ? "isEditing is TRUE." : "isEditing is FALSE.");
   }
 }
@@ -54,7 +51,9 @@ void MultiBranchTransaction::StartTransaction(std::string_view gdbVersion, std::
   m_workspace = query<IWorkspace>(version);
   m_session.Attach(version);
   Resume(trace, m_session, sessionId);
-  if (usePreviousEditMoment) trace.Require(m_session->ContinueOperation(), "Failed to ContinuePreviousEditOperation");
+  if (usePreviousEditMoment) {
+    trace.Step("Failed to ContinuePreviousEditOperation", [&] { m_session->ContinueOperation(); });
+  }
   m_edit.emplace(version, [&](HRESULT result, std::string_view line) { trace.Require(result, line); });
   trace.Log("Starting multiuser editing succeeded.");
   trace.Log("Starting edit operation succeeded.");

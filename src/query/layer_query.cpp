@@ -248,7 +248,7 @@ void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
 
   // The time of the last edit, the extent and the rows: one read of the file costs less than one for each.
   Snapshot snapshot;
-  ThrowIfFailed(snapshot.Take(call.server.data.workspace));
+  snapshot.Take(call.server.data.workspace);
   QueryCache cache(call, method, layer, parameters);
   if (!cache.TryAnswer()) cache.Answer(RunQuery({call.server, reporter, layer, parameters, format}));
 }

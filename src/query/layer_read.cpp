@@ -18,8 +18,7 @@ void RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, M
                         kMethod, gdbVersion, historicMoment);
   const auto published = query<IVersion>(service.data.workspace);
   if (gdbVersion.empty() || historicMoment >= 0 || !published) return;
-  ComPtr<IVersion> version;
-  const HRESULT found = published->FindVersion(gdbVersion, version.Out());
+  const HRESULT found = Guarded([&] { published->FindVersion(gdbVersion); });
   if (Failed(found)) Fail(found, Format("Failed to find Version '%s'.", gdbVersion));
 }
 

@@ -53,7 +53,7 @@ void AddDataElement(int32_t id, IDataset* dataset, const Fields& published, Desc
   options.fields.clear();
   for (const Field& field : published) options.fields.push_back(field.name);
   const auto entry = MakeJSONObject(), element = MakeJSONObject();
-  ThrowIfFailed(dataset->Describe(options, element));
+  dataset->Describe(options, element);
   entry->Put(c_layerId, id);
   entry->Put("dataElement", element);
   list->Put(entry);
@@ -68,7 +68,7 @@ void HandleREST_QueryDomainsOperation(ServiceCall& call) {
   const Layers layers = FindWantedLayers(call, reporter);
   if (IWorkspace* workspace = call.server.data.workspace) {
     const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Refreshing domains");
-    ThrowIfFailed(workspace->Refresh());
+    workspace->Refresh();
   }
 
   const auto document = MakeJSONObject();
@@ -93,8 +93,7 @@ void HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
 
   IWorkspace* workspace = call.server.data.workspace;
   if (!workspace) Fail(E_POINTER);
-  Variant answer;
-  ThrowIfFailed(workspace->QueryContingentValues(classes, ToLower(call.request.format), &answer));
+  const Variant answer = workspace->QueryContingentValues(classes, ToLower(call.request.format));
   if (answer.IsText()) return AnswerDocument(call.response, String(answer.Text()));
   AnswerBytes(call.response, String(answer.Bytes()), kProtobufType);
 }

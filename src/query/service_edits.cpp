@@ -36,13 +36,9 @@ class EditedRowReader {
     const QueryFilter& visible = m_query.filter->Value();
     const ExpressionPtr condition = ParseSql(visible.where.Text(), SqlKind::Where, m_query.table->Info()->fields);
     m_condition = InZone(condition, visible.dates);
-    ComPtr<ICursor> inserted, former, current, deleted;
-    ThrowIfFailed(dataset->GetInserted(inserted.Out()));
-    if (!Take(nullptr, inserted)) return false;
-    ThrowIfFailed(dataset->GetUpdated(former.Out(), current.Out()));
-    if (!Take(former, current)) return false;
-    ThrowIfFailed(dataset->GetDeleted(deleted.Out()));
-    return Take(deleted, nullptr);
+    if (!Take(nullptr, dataset->GetInserted())) return false;
+    const kelvo::EditedRows updated = dataset->GetUpdated();
+    return Take(updated.original, updated.current) && Take(dataset->GetDeleted(), nullptr);
   }
 
   const EditedRows& Rows() const { return m_rows; }

@@ -222,14 +222,14 @@ void GraphicOrvane::CheckConnections() {
 
 // Layers know their fields by position, so they must not meet a table that has others by now.
 void GraphicOrvane::CheckStructure() {
-  const HRESULT refreshed = data.workspace->Refresh();
+  const HRESULT refreshed = Guarded([&] { data.workspace->Refresh(); });
   if (refreshed == E_DATA_LOCKED) {
     // A new service would meet the same lock; the request waits for it by itself.
     return ClearErrorInfo();
   }
   ThrowIfFailed(refreshed);
-  ComPtr<ITable> table;
-  if (Failed(data.workspace->OpenTable(m_structure->name, table.Out())) || table->Info() != m_structure) {
+  const auto table = query<ITable>(data.workspace->FindDataset(m_structure->name));
+  if (!table || table->Info() != m_structure) {
     Fail(E_FAIL, "The structure of the database has changed.");
   }
 }

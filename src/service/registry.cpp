@@ -41,11 +41,7 @@ const OrvaneControllerLayer* OrvaneLayers::LookupControllerLayer(DatasetType typ
   return nullptr;
 }
 
-bool LeadsToAssets(const RelationshipEntry& entry) {
-  ComPtr<ITable> destination;
-  if (Failed(entry.relationship->GetDestinationClass(destination.Out()))) ClearErrorInfo();
-  return IsAssetTable(destination);
-}
+bool LeadsToAssets(const RelationshipEntry& entry) { return IsAssetTable(entry.relationship->GetDestinationClass()); }
 
 bool RelationshipRegistry::AddRelationship(int32_t id, RelationshipEntry entry) {
   if (!entry.relationship || m_entries.contains(id)) return false;

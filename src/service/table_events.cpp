@@ -54,21 +54,20 @@ void TableEvents::ListenWhileWanted() {
     return StopListening();
   }
   for (auto& [name, watched] : m_tables) {
-    if (!watched.isAdvised) ThrowIfFailed(watched.table->Advise(watched.sink));
+    if (!watched.isAdvised) watched.table->Advise(watched.sink);
     watched.isAdvised = true;
   }
 }
 
 void TableEvents::StopListening() noexcept {
   for (auto& [name, watched] : m_tables) {
-    if (std::exchange(watched.isAdvised, false)) Ignore(watched.table->Unadvise(watched.sink));
+    if (std::exchange(watched.isAdvised, false)) watched.table->Unadvise(watched.sink);
   }
 }
 
 void TableEvents::Report(IRow* row, Event event) noexcept {
-  ComPtr<ITable> table;
-  if (!row || row->GetTable(table.Out()) != S_OK) return;
-  if (const auto found = m_tables.find(table->Name()); found != m_tables.end())
+  if (!row) return;
+  if (const auto found = m_tables.find(row->GetTable()->Name()); found != m_tables.end())
     Ignore((*found->second.sink.*event)(row));
 }
 

@@ -12,8 +12,7 @@ ComPtr<IControllerDataset> FindShownController(IMapServer* server, DatasetType t
 ComPtr<IControllerDataset> OpenControllerIn(IWorkspace* version, IControllerDataset* shown) {
   if (!shown) Fail(E_LAYER_MISSING);
   // By its GUID: another file of the map may use the name too.
-  ComPtr<IDataset> opened;
-  ThrowIfFailed(version->FindDataset(shown->CatalogId(), opened.Out()));
+  const ComPtr<IDataset> opened = version->FindDataset(shown->CatalogId());
   const auto controller = query<IControllerDataset>(opened);
   if (!controller) Fail(E_NOT_FOUND);
   return controller;

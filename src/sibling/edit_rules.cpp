@@ -16,20 +16,16 @@ void RefuseOthersRows(const GraphicFeatureLayer& layer, ICursor* rows) {
   if (!rows) return;
   while (const ComPtr<IRow> row = rows->NextRow()) {
     const int creator = row->GetFields().Find(layer.tracking.editorTrackingInfo.creator);
-    bool isOwn = false;
-    ThrowIfFailed(MayAccess(row, CurrentCaller().user, creator, &isOwn));
-    if (!isOwn) Fail(E_ACCESSDENIED, Format("This would edit a row of %s that is another user's.", layer.name));
+    if (!MayAccess(row, CurrentCaller().user, creator))
+      Fail(E_ACCESSDENIED, Format("This would edit a row of %s that is another user's.", layer.name));
   }
 }
 
 void RefuseEditsInLayer(const GraphicFeatureLayer& layer, IEditedDataset* edits) {
   const RowAccess update = GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Update);
   const RowAccess remove = GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Delete);
-  ComPtr<ICursor> updated, current, deleted;
-  if (!update.ownership.empty()) ThrowIfFailed(edits->GetUpdated(updated.Out(), current.Out()));
-  if (!remove.ownership.empty()) ThrowIfFailed(edits->GetDeleted(deleted.Out()));
-  RefuseOthersRows(layer, updated);
-  RefuseOthersRows(layer, deleted);
+  if (!update.ownership.empty()) RefuseOthersRows(layer, edits->GetUpdated().original);
+  if (!remove.ownership.empty()) RefuseOthersRows(layer, edits->GetDeleted());
 }
 
 }  // namespace
@@ -61,8 +57,7 @@ void RefuseHiddenValues(const SiblingServer& server, std::string_view className,
 
 void RefuseEditsOfOthersRows(const SiblingServer& server, IVersion* version) {
   if (CurrentCaller().isOwner) return;
-  std::vector<ComPtr<IDataset>> edited;
-  ThrowIfFailed(version->GetEditedDatasets(&edited));
+  const std::vector<ComPtr<IDataset>> edited = version->GetEditedDatasets();
   for (const ComPtr<IDataset>& dataset : edited) {
     const auto edits = query<IEditedDataset>(dataset);
     for (const int32_t layerId : server.Tables().LayerIdsOf(dataset->Name())) {

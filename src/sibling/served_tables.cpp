@@ -47,9 +47,9 @@ void ServedTables::Add(int32_t layerId, ITable* table) {
 void ServedTables::KeepToOneWorkspace() {
   if (m_tables.empty()) return;
   ComPtr<IWorkspace> first, own;
-  ThrowIfFailed(m_tables.begin()->second->GetWorkspace(first.Out()));
+  first = m_tables.begin()->second->GetWorkspace();
   for (const int32_t id : std::vector(m_order)) {
-    ThrowIfFailed(m_tables[id]->GetWorkspace(own.Out()));
+    own = m_tables[id]->GetWorkspace();
     if (SameObject(own, first)) continue;
     m_tables.erase(id);
     std::erase(m_order, id);
@@ -69,9 +69,8 @@ std::vector<int32_t> ServedTables::LayerIdsOf(std::string_view dataset) const {
 
 ComPtr<IWorkspace> ServedTables::GetWorkspace() const {
   if (m_tables.empty()) Fail(E_UNEXPECTED, "The map has no layer with data.");
-  ComPtr<IWorkspace> workspace;
-  ThrowIfFailed(m_tables.begin()->second->GetWorkspace(workspace.Out()));
-  ThrowIfFailed(workspace->Refresh());
+  const ComPtr<IWorkspace> workspace = m_tables.begin()->second->GetWorkspace();
+  workspace->Refresh();
   return workspace;
 }
 

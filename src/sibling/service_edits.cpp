@@ -20,7 +20,7 @@ bool HasHistory(IDataset* dataset) {
 ComPtr<IJSONArray> ListEdits(IOrvaneReturnServiceEdits* service, IVersion* version, bool inSourceReference) {
   std::vector<ComPtr<IDataset>> edited, published;
   int32_t budget = 0;
-  ThrowIfFailed(version->GetEditedDatasets(&edited));
+  edited = version->GetEditedDatasets();
   const HRESULT filtered = service->FilterEditedDatasets(edited, &published);
   ThrowIfFailed(filtered);
   if (filtered != S_OK) return nullptr;
@@ -33,7 +33,7 @@ ComPtr<IJSONArray> ListEdits(IOrvaneReturnServiceEdits* service, IVersion* versi
     ComPtr<ISpatialReference> reference;
     ComPtr<IJSONObject> features, ofLayer;
     ThrowIfFailed(service->GetLayerIdOfDataset(dataset, &id));
-    if (inSourceReference) ThrowIfFailed(dataset->GetSpatialReference(reference.Out()));
+    if (inSourceReference) reference = dataset->GetSpatialReference();
     ThrowIfFailed(service->GetEditedFeatures(dataset, reference, &budget, &exceeded, features.Out()));
     if (exceeded) return nullptr;
     if (!features) continue;
@@ -45,19 +45,14 @@ ComPtr<IJSONArray> ListEdits(IOrvaneReturnServiceEdits* service, IVersion* versi
 }
 
 WebhookEditEvents CollectEvents(const SiblingServer& server, IVersion* version) {
-  std::vector<ComPtr<IDataset>> edited;
-  ThrowIfFailed(version->GetEditedDatasets(&edited));
+  const std::vector<ComPtr<IDataset>> edited = version->GetEditedDatasets();
   WebhookEditEvents events;
   for (const ComPtr<IDataset>& dataset : edited) {
     const auto edits = query<IEditedDataset>(dataset);
     if (!edits || server.Tables().LayerIdsOf(dataset->Name()).empty()) continue;
-    ComPtr<ICursor> inserted, before, updated, deleted;
-    ThrowIfFailed(edits->GetInserted(inserted.Out()));
-    ThrowIfFailed(edits->GetUpdated(before.Out(), updated.Out()));
-    ThrowIfFailed(edits->GetDeleted(deleted.Out()));
-    if (inserted) events.SetEventBit(kRowsCreated);
-    if (updated) events.SetEventBit(kRowsChanged);
-    if (deleted) events.SetEventBit(kRowsDeleted);
+    if (edits->GetInserted()) events.SetEventBit(kRowsCreated);
+    if (edits->GetUpdated().current) events.SetEventBit(kRowsChanged);
+    if (edits->GetDeleted()) events.SetEventBit(kRowsDeleted);
   }
   return events;
 }

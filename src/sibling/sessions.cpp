@@ -8,22 +8,25 @@ void ServerSideSession::Attach(IVersion* version) {
 }
 
 void ServerSideSession::JoinIfLocked(const Guid& sessionId) const {
-  const HRESULT joined = sessionId == kNullGuid ? S_OK : m_sessions->Resume(sessionId, false);
-  if (joined == E_NO_SESSION_LOCK) return ClearErrorInfo();
-  ThrowIfFailed(joined);
+  if (sessionId == kNullGuid) return;
+  try {
+    m_sessions->Resume(sessionId, false);
+  } catch (const HResultError& failure) {
+    if (failure.code != E_NO_SESSION_LOCK) throw;
+  }
 }
 
 EditTransaction::EditTransaction(IVersion* version, const StepCheck& check)
     : m_workspace(query<IWorkspace>(version)), m_guard(m_workspace) {
-  check(m_guard.Start(), "StartMultiuserEditing failure");
-  check(query<IUnitOfWork>(m_workspace)->StartOperation(), "StartEditOperation failure");
+  check(Guarded([&] { m_guard.Start(); }), "StartMultiuserEditing failure");
+  check(Guarded([&] { query<IUnitOfWork>(m_workspace)->StartOperation(); }), "StartEditOperation failure");
 }
 
 Moment EditTransaction::Commit(const StepCheck& check) {
   Moment moment = 0;
-  check(m_workspace->GetMoment(&moment), "StopEditOperation failure");
-  check(query<IUnitOfWork>(m_workspace)->StopOperation(), "StopEditOperation failure");
-  check(m_guard.Commit(), "StopEditing failure");
+  check(Guarded([&] { moment = m_workspace->GetMoment(); }), "StopEditOperation failure");
+  check(Guarded([&] { query<IUnitOfWork>(m_workspace)->StopOperation(); }), "StopEditOperation failure");
+  check(Guarded([&] { m_guard.Commit(); }), "StopEditing failure");
   return moment;
 }
 

@@ -11,7 +11,7 @@
 // A client's session spans requests; one request joins it, and makes its edits in one transaction inside it:
 //
 //   ServerSideSession session(version);
-//   ThrowIfFailed(session->Resume(sessionId, true));
+//   session->Resume(sessionId, true);
 //   EditTransaction edit(version, check);
 //   ...
 //   const Moment moment = edit.Commit(check);

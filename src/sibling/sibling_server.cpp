@@ -103,9 +103,7 @@ MethodLog SiblingServer::LogOf(std::string_view method) const {
 ComPtr<IVersion> SiblingServer::FindVersion(std::string_view text) const {
   const auto own = query<IVersion>(m_tables.GetWorkspace());
   if (!own) Fail(E_NOT_BRANCH_VERSIONED);
-  ComPtr<IVersion> version;
-  ThrowIfFailed(text.empty() ? own->GetDefaultVersion(version.Out()) : own->FindVersion(text, version.Out()));
-  return version;
+  return text.empty() ? own->GetDefaultVersion() : own->FindVersion(text);
 }
 
 }  // namespace orvane

@@ -27,9 +27,9 @@ void TraceSerializeRow() {
 void WriteAttachment(const GraphicFeatureLayer& layer, const Attachment& attachment, ResultFiles* files,
                      JSONWriter& writer) {
   IAttachments& manager = *layer.attachments.manager;
-  if (!files) return ThrowIfFailed(manager.WriteJSON(attachment, {}, {}, writer));
+  if (!files) return manager.WriteJSON(attachment, {}, {}, writer);
   const path file = files->NewCompanion("_opx_qvRep_attach", ExtensionOf(attachment.contentType));
-  ThrowIfFailed(manager.WriteJSON(attachment, file.native(), files->UrlOf(file.filename().native()), writer));
+  manager.WriteJSON(attachment, file.native(), files->UrlOf(file.filename().native()), writer);
 }
 
 void ResultDocument::Open(ResultFiles& files, bool asFile, std::string_view prefix) {

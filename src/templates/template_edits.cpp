@@ -18,8 +18,12 @@ class TemplateEdit {
   TemplateEdit(const SharedTemplateManager& manager, const char* method, Msg failure)
       : m_manager(manager), m_method(method), m_failure(failure), m_guard(manager.service.data.workspace) {}
 
-  void Start() { Noted(m_guard.Start(), "Failed to start transaction."); }
-  void Commit() { Noted(m_guard.Commit(), "Failed to commit transaction."); }
+  void Start() {
+    Noted(Guarded([&] { m_guard.Start(); }), "Failed to start transaction.");
+  }
+  void Commit() {
+    Noted(Guarded([&] { m_guard.Commit(); }), "Failed to commit transaction.");
+  }
 
   void Trace(LogText text, const auto&... arguments) const { LogTrace(m_method, text, arguments...); }
   [[noreturn]] void Fail(HRESULT code, Msg message, const auto&... arguments) const {
@@ -100,8 +104,8 @@ void TemplateEdit::CheckRelationshipReference(const RequestedTemplate& of, const
   const RelationshipEntry* entry = relationships.Find(id);
   if (!entry) Fail(E_NO_SUCH_RELATIONSHIP, Msg::RelationshipClassNotFound, relationshipClass);
   ComPtr<ITable> origin, destination;
-  Step(entry->relationship->GetOriginClass(origin.Out()), m_failure);
-  Step(entry->relationship->GetDestinationClass(destination.Out()), m_failure);
+  Step(Guarded([&] { origin = entry->relationship->GetOriginClass(); }), m_failure);
+  Step(Guarded([&] { destination = entry->relationship->GetDestinationClass(); }), m_failure);
   if (origin->CatalogId() != of.row.dataset) {
     Fail(E_FAIL, Msg::NotRelationshipOrigin, of.layerId.value_or(-1), id, relationshipClass);
   }

@@ -106,13 +106,13 @@ class RuleEvaluation {
     m_what.afterBatch = [told = -1](int64_t done, int64_t rows) mutable {
       const auto percent = static_cast<int>(100 * done / rows);
       if (std::exchange(told, percent) != percent) ReportJobProgress(percent, "Evaluating attribute rules.");
-      return S_OK;
     };
   }
 
   void Run(IJSONObject* answer) const {
     EvaluationResult result;
-    if (const HRESULT evaluated = m_validation->Evaluate(m_what, &result); Failed(evaluated)) {
+    const HRESULT evaluated = GuardedOut(&result, [&] { return m_validation->Evaluate(m_what); });
+    if (Failed(evaluated)) {
       const String words = TakeErrorInfo().value_or(ErrorInfo()).description;
       if (evaluated == E_EVALUATION_REFUSED) Ignore(RefuseWith(evaluated));
       Fail(m_operation.Report(evaluated, "EvaluateAttributeRulesInValidationService failure; " + ErrorText(evaluated),
@@ -127,7 +127,7 @@ class RuleEvaluation {
  private:
   void CheckChangesInVersion() const {
     VersionInfo info;
-    m_operation.Check(m_operation.version->GetInfo(&info), "GetVersion failure");
+    m_operation.Check([&] { info = m_operation.version->GetInfo(); }, "GetVersion failure");
     if (!info.isDefault && !m_parameters.hasGlobalIdSelection) return;
     const HRESULT refusal = info.isDefault ? E_CHANGES_IN_DEFAULT : E_CHANGES_BY_GLOBAL_ID;
     Fail(m_operation.Report(RefuseWith(refusal), ErrorText(refusal)));
@@ -140,7 +140,7 @@ class RuleEvaluation {
       set.table = m_operation.call.server.Tables().Open(rows.layerId, m_operation.workspace);
       // Object ids stay as they are: that of a deleted row takes its errors away.
       set.ids.AddAll(rows.objectIds);
-      if (!set.globalIds.empty()) ThrowIfFailed(Restrict(&set, nullptr));
+      if (!set.globalIds.empty()) Restrict(set);
     }
   }
 
@@ -152,7 +152,7 @@ class RuleEvaluation {
       method = "UpdateLevelIdValuesForFloorAwareErrorLayers";
       line = "Failed updating LEVEL_ID values for floor-aware error layers. HRESULT=%d";
       for (const ErrorType type : {ErrorType::Point, ErrorType::Line, ErrorType::Polygon}) {
-        if (!layers.empty()) ThrowIfFailed(m_validation->CopyLevels(type, layers));
+        if (!layers.empty()) m_validation->CopyLevels(type, layers);
       }
     });
     if (Succeeded(updated)) return;
@@ -172,7 +172,7 @@ bool IsInJob() { return Property<String>(GetServerEnvironment(), c_serviceUrlInp
 // From the left, all but the last strip. Each call finds the ones before it clean.
 void ValidateStrips(ITopology* topology, const Shape& area) {
   Envelope whole = area.Bounds();
-  if (area.IsEmpty()) ThrowIfFailed(topology->GetExtent(&whole));
+  if (area.IsEmpty()) whole = topology->GetExtent();
   if (whole.Width() == 0 || whole.Height() == 0) return;
   Envelope done = whole;
   for (int strip = 1; strip < kStrips; ++strip) {
@@ -200,7 +200,7 @@ void ValidateTopology(const Operation& operation, const Shape& area, IJSONObject
 }
 
 void NoteEvaluated(const Operation& operation) {
-  operation.Check([&] { ThrowIfFailed(operation.version->SetEvaluated(operation.workspace->GetMoment())); },
+  operation.Check([&] { operation.version->SetEvaluated(operation.workspace->GetMoment()); },
                   "StopEditOperation failure");
 }
 

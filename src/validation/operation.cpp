@@ -38,7 +38,7 @@ void Operation::GetVersion(const EditParameters& parameters) {
   m_session.Attach(version);
   if (parameters.sessionId != kNullGuid) {
     if (!m_session) Fail(RefuseWith(lookup.Failure(E_NOT_BRANCH_VERSIONED, "Not branch versioning")));
-    if (Failed(m_session->Resume(parameters.sessionId, true)))
+    if (Failed(Guarded([&] { m_session->Resume(parameters.sessionId, true); })))
       Fail(RefuseWith(lookup.Failure(E_SESSION_NOT_RESUMED, "Resume server side session failure")));
   }
   lookup.Trace("End GetVersion");
@@ -50,7 +50,7 @@ void Operation::Edit(bool returnEdits, const Work<void(IJSONObject* answer)>& wo
   EditTransaction edit(version, check);
   EditTracker tracker(workspace);
   if (returnEdits || call.server.Webhooks().HasConfiguredEditEvents())
-    Check(tracker.Start(), "StartEditDeltaTracking failure");
+    Check([&] { tracker.Start(); }, "StartEditDeltaTracking failure");
 
   const auto answer = MakeJSONObject();
   answer->Put(c_moment, 0);  // keeps its place

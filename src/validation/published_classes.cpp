@@ -7,10 +7,7 @@
 namespace orvane::validation {
 
 void PublishedClasses::Read(const SiblingServer& server, IValidation* validation) {
-  ComPtr<ITable> errors;
-  ComPtr<ISpatialReference> reference;
-  ThrowIfFailed(validation->GetErrorTable(ErrorType::Point, errors.Out()));
-  ThrowIfFailed(errors->GetSpatialReference(reference.Out()));
+  const ComPtr<ISpatialReference> reference = validation->GetErrorTable(ErrorType::Point)->GetSpatialReference();
   for (const auto& [layerId, table] : server.Tables().ByLayerId()) {
     if (ErrorTypeOfTable(table->Name())) continue;
     const VisibleRows rows(server.Map(), layerId, reference);

@@ -92,13 +92,10 @@ class ErrorUpdate {
 
   void Apply(const AttributeList& changes) {
     if (m_validation) {
-      Variant stored;
-      if (const HRESULT read = m_row->GetValue(Find(c_fnValidationErrorsErrorStatus), &stored); Failed(read))
-        Fail(m_operation.Report(read, "Get error status value from row failure", c_fnValidationErrorsErrorStatus));
-      m_status = stored.Integer();
+      m_status = m_row->GetValue(Find(c_fnValidationErrorsErrorStatus)).Integer();
     }
     for (const auto& [name, value] : changes) Change(name, value);
-    m_operation.Check(m_row->Store(), m_validation ? "Store failure" : "StoreEx failure");
+    m_operation.Check([&] { m_row->Store(); }, m_validation ? "Store failure" : "StoreEx failure");
   }
 
  private:
@@ -118,8 +115,10 @@ class ErrorUpdate {
     const Variant present = m_row->GetValue(field);
     if (present.IsNothing() == value.IsNothing() && !value.Object() && present.AsText() == value.AsText()) return;
     // Other people's clients show it.
-    const HRESULT put = value.IsText() && !IsSafeText(value.Text()) ? Refuse(E_FIELD_VALUE, "The text holds script.")
-                                                                    : m_row->PutValue(field, value);
+    const HRESULT put = Guarded([&] {
+      if (value.IsText() && !IsSafeText(value.Text())) Fail(E_FIELD_VALUE, "The text holds script.");
+      m_row->PutValue(field, value);
+    });
     if (Succeeded(put)) return;
     const String words = TakeErrorInfo().value_or(ErrorInfo()).description;
     Fail(m_operation.Report(RefuseRequest(put, words), m_validation ? "put_Value failure" : failureInTopology));
@@ -141,7 +140,7 @@ class ErrorUpdate {
     const bool on =
         ReadFlag(value, m_validation ? "UpdateErrors failure due to invalid isException field value" : kBadValue);
     if (m_validation && on != (m_row->GetValue(field).Integer() != 0))
-      m_operation.Check(m_validation->SetException(m_row, on), "UpdateValidationStatusIsException failure");
+      m_operation.Check([&] { m_validation->SetException(m_row, on); }, "UpdateValidationStatusIsException failure");
     Put(field, on ? 1 : 0, "put_IsException failure");
   }
 
@@ -151,7 +150,7 @@ class ErrorUpdate {
                               "UpdateErrors failure due to invalid isResolved update on error with this status"));
     }
     const bool on = ReadFlag(value, kBadValue);
-    m_operation.Check(m_validation->SetResolved(m_row, on), "UpdateValidationStatusIsResolved failure");
+    m_operation.Check([&] { m_validation->SetResolved(m_row, on); }, "UpdateValidationStatusIsResolved failure");
   }
 
   static constexpr char kBadValue[] = "UpdateErrors failure due to invalid field value";
@@ -171,15 +170,14 @@ void UpdateGroup(const Operation& operation, RuleType ruleType, ErrorType type, 
     table = operation.Check([&] { return GetTopologyErrorTable(operation, type); }, "GetTopologyErrorTable failure");
   } else {
     validation = operation.Check([&] { return operation.GetValidation(); }, "get_ErrorTable failure");
-    operation.Check(validation->GetErrorTable(type, table.Out()), "get_ErrorTable failure");
+    table = operation.Check([&] { return validation->GetErrorTable(type); }, "get_ErrorTable failure");
   }
   const TableInfoPtr info = table->Info();
   const OwnershipAccess& ownership = operation.call.server.Map()->Ownership();
   QueryFilter filter{.where = OwnershipCondition(ownership, *info, CurrentCaller(), Access::Query),
                      .keyField = info->fields[info->globalId].name};
   for (const auto& [globalId, changes] : errors) filter.keys.push_back(globalId);
-  const ComPtr<ICursor> rows =
-      operation.Check([&] { return table->Search(std::move(filter), false); }, "Search failure");
+  const ComPtr<ICursor> rows = operation.Check([&] { return table->Search(filter, false); }, "Search failure");
   while (const ComPtr<IRow> row = operation.Check([&] { return rows->NextRow(); }, "Search failure"))
     ErrorUpdate(operation, validation, row).Apply(errors.at(row->GetValue(info->globalId).AsText()));
 }

@@ -114,7 +114,7 @@ void WriteErrors(const Operation& operation, WriteErrorsParams& parameters, IJSO
         PublishedClasses classes;
         classes.Read(operation.call.server, validation);
         errors = ListErrors(operation, classes, parameters.errors);
-        ThrowIfFailed(validation->WriteReviewErrors(errors, &results));
+        results = validation->WriteReviewErrors(errors);
       },
       "Insert visual reviewe errors operation failure");
 

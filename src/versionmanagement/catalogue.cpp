@@ -74,7 +74,8 @@ void CheckName(const Operation& operation, std::string_view name) {
 void RefuseLockedByOthers(const VersionOperation& operation) {
   const String& name = operation.info.name;
   std::vector<VersionLock> locks;
-  operation.Check(operation.version->GetLocks(&locks), "IsVersionLockedByOthers failure;Version Name:%s;", name);
+  operation.Check([&] { locks = operation.version->GetLocks(); }, "IsVersionLockedByOthers failure;Version Name:%s;",
+                  name);
   const auto isCallers = [](const VersionLock& lock) { return EqualNoCase(lock.owner, CallerName()); };
   operation.Check(std::ranges::all_of(locks, isCallers) ? S_OK : E_VERSION_IN_USE, "Version is in use;Version Name:%s;",
                   name);
@@ -92,21 +93,24 @@ void Alter(const VersionOperation& operation, const VersionParameters& wanted) {
   IVersion* const version = operation.version;
   if (!wanted.versionName.empty()) {
     CheckName(operation, wanted.versionName);
-    operation.Check(version->Rename(wanted.versionName), "put_VersionName failure (name: %s)", wanted.versionName);
+    operation.Check([&] { version->Rename(wanted.versionName); }, "put_VersionName failure (name: %s)",
+                    wanted.versionName);
   }
   if (!wanted.description.empty()) {
     CheckLength(operation, wanted.description, kDescriptionLimit);
-    operation.Check(version->SetDescription(wanted.description), "put_Description failure (description: %s)",
+    operation.Check([&] { version->SetDescription(wanted.description); }, "put_Description failure (description: %s)",
                     wanted.description);
   }
   if (wanted.access != VersionParameters::kNotGiven)
-    operation.Check(version->SetAccess(wanted.access), "put_Access failure (access: %d)", wanted.access);
+    operation.Check([&] { version->SetAccess(wanted.access); }, "put_Access failure (access: %d)", wanted.access);
   if (wanted.ownerName.empty()) return;
   CheckLength(operation, wanted.ownerName, kOwnerLimit);
-  const HRESULT given = IsKnownUser(wanted.ownerName)
-                            ? version->SetOwner(wanted.ownerName)
-                            : Refuse(E_INVALIDARG, Format("There is no user %s.", wanted.ownerName));
-  operation.Check(given, "put_Owner failure (owner: %s)", wanted.ownerName);
+  operation.Check(
+      [&] {
+        if (!IsKnownUser(wanted.ownerName)) Fail(E_INVALIDARG, Format("There is no user %s.", wanted.ownerName));
+        version->SetOwner(wanted.ownerName);
+      },
+      "put_Owner failure (owner: %s)", wanted.ownerName);
 }
 
 }  // namespace
@@ -124,18 +128,18 @@ void HandleREST_CreateOperation(Call& call) {
 
   const ComPtr<IVersion> versions = operation.GetVersions();
   ComPtr<IVersion> parent, made;
-  operation.Check(versions->GetDefaultVersion(parent.Out()), "get_DefaultVersion failure");
+  operation.Check([&] { parent = versions->GetDefaultVersion(); }, "get_DefaultVersion failure");
   const bool hasAccess = wanted.access != VersionParameters::kNotGiven;
   const NewVersion plan{.name = wanted.versionName,
                         .at = wanted.moment,
                         .description = wanted.description,
                         .access = hasAccess ? static_cast<VersionAccess>(wanted.access) : VersionAccess::Private};
-  if (const HRESULT created = parent->CreateVersion(plan, made.Out()); Failed(created)) {
+  if (const HRESULT created = Guarded([&] { made = parent->CreateVersion(plan); }); Failed(created)) {
     const String name = Format("%s.%s", CallerName(), wanted.versionName);
     Fail(operation.Report(created, Format("CreateBranchEx failure (version name: %s)", name), name));
   }
   VersionInfo info;
-  operation.Check(made->GetInfo(&info), "get_VersionInfo failure");
+  operation.Check([&] { info = made->GetInfo(); }, "get_VersionInfo failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -156,7 +160,7 @@ void HandleREST_DeleteOperation(Call& call) {
   if (!session) Fail(operation.Report(E_NOT_BRANCH_VERSIONED, "Not branch versioning"));
   operation.Check([&] { session.JoinIfLocked(parameters.sessionId); },
                   "ResumeServerSideSessionWithoutLock failure (sessionID: %s, version name: %s)", sessionId, name);
-  operation.Check(version->Delete(), "Delete version failure (version name: %s)", name);
+  operation.Check([&] { version->Delete(); }, "Delete version failure (version name: %s)", name);
   operation.End(";Version Name:%s;Session ID:%s", name, sessionId);
   operation.Answer();
 }
@@ -165,7 +169,7 @@ void HandleREST_VersionInfosOperation(Call& call) {
   Operation operation(call);
   const VersionListParameters filter = operation.Begin(kVersionInfosParameters);
   std::vector<VersionInfo> list;
-  operation.Check(operation.GetVersions()->ListVersions(filter, &list), "get_VersionsWithFilters failure");
+  operation.Check([&] { list = operation.GetVersions()->ListVersions(filter); }, "get_VersionsWithFilters failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -189,7 +193,7 @@ void HandleREST_AlterOperation(Call& call) {
   operation.Open();
   RefuseLockedByOthers(operation);
   Alter(operation, wanted);
-  operation.Check(operation.version->GetInfo(&operation.info), "get_VersionInfo failure");
+  operation.Check([&] { operation.info = operation.version->GetInfo(); }, "get_VersionInfo failure");
   operation.End(";Version Name:%s;", operation.info.name);
   operation.Answer();
 }

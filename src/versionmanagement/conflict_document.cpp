@@ -50,8 +50,7 @@ auto Check(const VersionOperation& operation, auto&& step, LogText message, cons
 
 Tables OpenStates(const VersionOperation& operation, const String& name) {
   const auto openAncestor = [&] {
-    ComPtr<IWorkspace> ancestor;
-    ThrowIfFailed(operation.version->GetAncestor(ancestor.Out()));
+    const ComPtr<IWorkspace> ancestor = operation.version->GetAncestor();
     return ancestor->OpenTable(name);
   };
   Tables tables;
@@ -110,14 +109,11 @@ class ClassWriter {
     const IdSet& ids = m_left.*category.ids;
     std::map<Moment, IdSet> byCommon;
     for (const int64_t id : ids) {
-      Moment common = 0;
-      ThrowIfFailed(GetCommonMoment(m_tables[kBranch], id, &common));
-      byCommon[common].Add(id);
+      byCommon[GetCommonMoment(m_tables[kBranch], id).value_or(0)].Add(id);
     }
     RowsById rows;
     for (const auto& [moment, common] : byCommon) {
-      ComPtr<ITable> ancestor;
-      ThrowIfFailed(OpenTableAt(m_tables[kAncestor], "", moment, ancestor.Out()));
+      const ComPtr<ITable> ancestor = OpenTableAt(m_tables[kAncestor], "", moment);
       ReadState(ancestor, kAncestor, filter, common, test, &rows);
     }
     for (const State state : {kBranch, kDefault}) {
@@ -137,8 +133,7 @@ class ClassWriter {
   }
 
   void WriteEntry(int64_t id, const RowStates& states, FeatureJSON& features) {
-    Conflict conflict;
-    ThrowIfFailed(GetConflict(m_tables[kBranch], id, &conflict));
+    const Conflict conflict = GetConflict(m_tables[kBranch], id).value_or(Conflict());
     m_writer.StartObject();
     for (const State state : {kBranch, kAncestor, kDefault}) {
       if (states[state]) features.Write(kStateKeys[state], states[state]);
@@ -160,9 +155,8 @@ class ClassWriter {
 std::vector<int32_t> FindOwnersOfAttachments(const ServedTables& served, ITable* files) {
   std::vector<int32_t> layerIds;
   for (const auto& [layerId, table] : served.ByLayerId()) {
-    RowSet attachments;
-    ThrowIfFailed(GetAttachmentsToPost(table, {}, &attachments));
-    if (attachments.dataset == files->Name()) layerIds.push_back(layerId);
+    const std::optional<RowSet> attachments = GetAttachmentsToPost(table, {});
+    if (attachments && attachments->dataset == files->Name()) layerIds.push_back(layerId);
   }
   return layerIds;
 }
@@ -214,7 +208,8 @@ void WriteClass(const VersionOperation& operation, const ConflictClass& ofClass,
 
 void ConflictResponse(const VersionOperation& operation, ISpatialReference* outputReference, JSONWriter& writer) {
   std::vector<ConflictClass> classes;
-  Check(operation, operation.version->GetConflicts(&classes), "GetConflictClasses failure");
+  Check(
+      operation, [&] { classes = operation.version->GetConflicts(); }, "GetConflictClasses failure");
   for (const ConflictClass& conflicts : classes) WriteClass(operation, conflicts, outputReference, writer);
 }
 

@@ -62,7 +62,8 @@ void MarkRows(const VersionOperation& operation, const InspectParameters& parame
                                                                       Format("layerId %d", mark.layerId))
                                             : operation.ReportPlainly(failure, "Open dataset failure");
         });
-    if (const HRESULT set = SetInspected(table, mark.objectId, parameters.setInspected, mark.note); Failed(set)) {
+    const HRESULT set = Guarded([&] { SetInspected(table, mark.objectId, parameters.setInspected, mark.note); });
+    if (Failed(set)) {
       const String row = Format("layerId %d, objectId %d", mark.layerId, mark.objectId);
       Fail(operation.ReportPlainly(set, "Set conflict inspected failure", set == E_NO_CONFLICT ? row : ""));
     }
@@ -71,11 +72,11 @@ void MarkRows(const VersionOperation& operation, const InspectParameters& parame
 
 void MarkAll(const VersionOperation& operation, bool inspected) {
   std::vector<ConflictClass> classes;
-  operation.Check(operation.version->GetConflicts(&classes), "GetConflictClasses failure");
+  operation.Check([&] { classes = operation.version->GetConflicts(); }, "GetConflictClasses failure");
   for (const ConflictClass& conflicts : classes) {
     const ComPtr<ITable> table = operation.CheckPlainly(
         [&] { return operation.workspace->OpenTable(conflicts.dataset); }, "Open dataset failure");
-    operation.CheckPlainly(SetAllInspected(table, inspected), "Set all conflicts inspected failure");
+    operation.CheckPlainly([&] { SetAllInspected(table, inspected); }, "Set all conflicts inspected failure");
   }
 }
 
@@ -111,10 +112,10 @@ void HandleREST_InspectConflictsOperation(Call& call) {
 
   // One unit of work keeps other requests out, and is saved also when a row is refused: the marks before it stay.
   EditGuard edit(operation.workspace);
-  operation.CheckSession(edit.Start(), "StartApplockOnVersion");
+  operation.CheckSession(Guarded([&] { edit.Start(); }), "StartApplockOnVersion");
   const HRESULT marked = Guarded(
       [&] { parameters.inspectAll ? MarkAll(operation, parameters.setInspected) : MarkRows(operation, parameters); });
-  operation.CheckSession(edit.Commit(), "StopApplock");
+  operation.CheckSession(Guarded([&] { edit.Commit(); }), "StopApplock");
   ThrowIfFailed(marked);
   operation.End();
   operation.Answer();

@@ -55,7 +55,7 @@ Span ChooseSpan(const VersionOperation& operation, const Parameters& parameters)
                           MessageFormat(Msg::FromMomentNotBeforeMoment)));
   }
   Span span;
-  operation.Check(operation.workspace->GetMoment(&span.to), "Differences failure");
+  operation.Check([&] { span.to = operation.workspace->GetMoment(); }, "Differences failure");
   if (parameters.moment > 0) span.to = std::min(span.to, parameters.moment);
   span.from = std::min(parameters.fromMoment, span.to);
   return span;
@@ -63,9 +63,7 @@ Span ChooseSpan(const VersionOperation& operation, const Parameters& parameters)
 
 std::vector<String> GetModifiedClasses(const VersionOperation& operation, const Span& span) {
   const auto atEnd = query<IVersion>(operation.workspace->At({.branch = operation.info.id, .moment = span.to}));
-  std::vector<String> names;
-  ThrowIfFailed(atEnd->GetModifiedClasses(span.from, &names));
-  return names;
+  return atEnd->GetModifiedClasses(span.from);
 }
 
 // Opens the lists of the answer when their first row comes: one without rows is left out.
@@ -74,13 +72,11 @@ class DifferenceWriter {
   explicit DifferenceWriter(ResultType type) : m_type(type) { m_writer.StartObject(); }
 
   void WriteLayer(int32_t layerId, ITable* table, const VisibleRows& visible, const Span& span) {
-    const auto filter = MakeFilter(m_type == ResultType::Features ? visible.Filter() : visible.IdFilter());
+    const QueryFilter filter = m_type == ResultType::Features ? visible.Filter() : visible.IdFilter();
     FeatureJSON features = visible.FeatureWriter(m_writer);
     m_hasLayer = false;
     for (const auto& [kind, key] : kKinds) {
-      ComPtr<IDifferenceCursor> rows;
-      ThrowIfFailed(OpenDifferences(table, kind, span.from, span.to, filter, rows.Out()));
-      WriteRows(layerId, key, rows, features);
+      WriteRows(layerId, key, *OpenDifferences(table, kind, span.from, span.to, &filter), features);
     }
     if (m_hasLayer) m_writer.EndObject();
   }
@@ -92,24 +88,18 @@ class DifferenceWriter {
   }
 
  private:
-  void WriteRows(int32_t layerId, const char* key, IDifferenceCursor* rows, FeatureJSON& features) {
-    int64_t id = 0;
-    ComPtr<IRow> row;
-    const auto next = [&] {
-      const HRESULT read = rows->Next(&id, row.Out(), nullptr);
-      ThrowIfFailed(read);
-      return read == S_OK;
-    };
-    if (!next()) return;
+  void WriteRows(int32_t layerId, const char* key, IDifferenceCursor& rows, FeatureJSON& features) {
+    auto changed = rows.Next();
+    if (!changed) return;
     NeedLayer(layerId);
     m_writer.StartArray(key);
-    do {
+    for (; changed; changed = rows.Next()) {
       if (m_type == ResultType::Features) {
-        features.Write({}, row);
+        features.Write({}, changed->row);
       } else {
-        m_writer.Write({}, id);
+        m_writer.Write({}, changed->row->Id());
       }
-    } while (next());
+    }
     m_writer.EndArray();
   }
 

@@ -63,8 +63,8 @@ void AnswerLocks(const Operation& operation, const LockFilter& filter, Form form
   const ComPtr<IVersion> versions = operation.GetVersions();
   std::vector<VersionInfo> list;
   std::vector<VersionLock> locks;
-  operation.Check(versions->ListVersions(filter, &list), "GetVersions failure");
-  operation.Check(query<IBranchSessions>(versions)->ListLocks(&locks), "GetAllBranchLocks failure");
+  operation.Check([&] { list = versions->ListVersions(filter); }, "GetVersions failure");
+  operation.Check([&] { locks = query<IBranchSessions>(versions)->ListLocks(); }, "GetAllBranchLocks failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -102,14 +102,14 @@ void HandleREST_PurgeLockOperation(Call& call) {
   const String name = operation.Begin(kPurgeLockParameters).versionName;
   const ComPtr<IVersion> versions = operation.GetVersions();
   ComPtr<IVersion> version;
-  const HRESULT found = versions->FindVersion(name, version.Out());
+  const HRESULT found = Guarded([&] { version = versions->FindVersion(name); });
   operation.Check(
       found,
       found == E_NO_SUCH_VERSION ? "Version not found (version name: %s)" : "FindBranchInfo failure (version name: %s)",
       name);
   VersionInfo info;
-  operation.Check(version->GetInfo(&info), "FindBranchInfo failure (version name: %s)", name);
-  operation.Check(query<IBranchSessions>(versions)->PurgeLocks(info.id),
+  operation.Check([&] { info = version->GetInfo(); }, "FindBranchInfo failure (version name: %s)", name);
+  operation.Check([&] { query<IBranchSessions>(versions)->PurgeLocks(info.id); },
                   "DeleteBranchLocks failure (branch id: %d, version name: %s)", info.id, name);
   operation.End(";Version Name:%s;", name);
   operation.Answer();

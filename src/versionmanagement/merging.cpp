@@ -44,10 +44,8 @@ constexpr Key kPartialPostKeys[] = {kSession, {c_rows, Throwing<SomeRows>, Need:
 
 // Whether there are conflicts.
 bool Reconcile(const VersionOperation& operation, const Parameters& parameters) {
-  bool hasConflicts = false;
-  ThrowIfFailed(operation.version->Reconcile(kDefaultVersionName, parameters.abortIfConflicts,
-                                             parameters.detection == ConflictDetection::ByAttribute, &hasConflicts));
-  return hasConflicts;
+  return operation.version->Reconcile(kDefaultVersionName, parameters.abortIfConflicts,
+                                      parameters.detection == ConflictDetection::ByAttribute);
 }
 
 // For steps whose line in the log is the code's own text.
@@ -82,7 +80,7 @@ void RefuseRowsOfTopologies(const Operation& operation, const std::vector<LayerR
 
 void PrepareVersionForPost(VersionOperation& operation) {
   operation.Open();
-  operation.Check(operation.Resume(), "ResumeServerSideSession failure (version name: %s, sessionID: %s)",
+  operation.Check([&] { operation.Resume(); }, "ResumeServerSideSession failure (version name: %s, sessionID: %s)",
                   operation.info.name, GuidText(operation.sessionId));
   operation.Check([&] { operation.RequireEditing(); }, kNotEditing, operation.name, operation.info.name);
 }
@@ -96,10 +94,10 @@ std::vector<RowSet> BuildPostSelection(const VersionOperation& operation, const 
     const ComPtr<ITable> table =
         operation.Check([&] { return tables.Open(layerId, operation.workspace); }, OpenFailure(tables, layerId));
     selection.push_back({table->Name(), ids});
-    RowSet attachments;
-    const HRESULT found = GetAttachmentsToPost(table, ids, &attachments);
-    operation.Check(found, "%s get attachments to post failure (layerId: %d)", name, layerId);
-    if (found == S_OK) selection.push_back(std::move(attachments));
+    std::optional<RowSet> attachments =
+        operation.Check([&] { return GetAttachmentsToPost(table, ids); },
+                        "%s get attachments to post failure (layerId: %d)", name, layerId);
+    if (attachments) selection.push_back(std::move(*attachments));
   }
   return selection;
 }
@@ -111,13 +109,13 @@ void NotifyPostWebhook(const Operation& operation, Moment moment) {
 }
 
 void StartPosting(const VersionOperation& operation, EditGuard& edit) {
-  operation.Check(edit.Start(), "StartMultiuserEditing failure (version name: %s)", operation.info.name);
+  operation.Check([&] { edit.Start(); }, "StartMultiuserEditing failure (version name: %s)", operation.info.name);
 }
 
 Moment SavePost(const VersionOperation& operation, EditGuard& edit) {
   const auto save = [&] {
     const Moment moment = operation.workspace->GetMoment();
-    ThrowIfFailed(edit.Commit());
+    edit.Commit();
     return moment;
   };
   return operation.Check(save, "StopEditing failure (version name: %s)", operation.info.name);
@@ -135,19 +133,19 @@ void HandleREST_ReconcileOperation(Call& call) {
   const Parameters parameters = operation.Begin(kReconcileParameters);
   if (parameters.async) return operation.AnswerWithJob();
   operation.OpenByGuid();
-  operation.CheckSession(operation.Resume(), "ResumeServerSideSession");
+  operation.CheckSession(Guarded([&] { operation.Resume(); }), "ResumeServerSideSession");
   operation.CheckPlainly([&] { operation.RequireEditing(); }, kNotEditing, operation.name, operation.info.name);
 
   EditGuard edit(operation.workspace);
-  operation.CheckPlainly(edit.Start(), "StartMultiuserEditing failure");
+  operation.CheckPlainly([&] { edit.Start(); }, "StartMultiuserEditing failure");
   const bool hasConflicts = CheckStep(operation, [&] { return Reconcile(operation, parameters); });
   // A post that fails has undone itself; the reconcile is saved all the same.
   const bool posts = parameters.withPost && !hasConflicts;
   const HRESULT posted = Guarded([&] {
-    if (posts) CheckStep(operation, operation.version->Post(kDefaultVersionName));
+    if (posts) CheckStep(operation, [&] { operation.version->Post(kDefaultVersionName); });
   });
   const Moment moment = CheckStep(operation, [&] { return operation.workspace->GetMoment(); });
-  operation.CheckPlainly(edit.Commit(), "StopEditing failure");
+  operation.CheckPlainly([&] { edit.Commit(); }, "StopEditing failure");
   ThrowIfFailed(posted);
   if (posts) NotifyPostWebhook(operation, moment);
   operation.log.Trace("Returned moment: %f", static_cast<double>(moment));
@@ -160,7 +158,7 @@ void HandleREST_RestoreRowsOperation(Call& call) {
   const Parameters parameters = operation.Begin(kRestoreRowsParameters);
   operation.Open("GetVersion failure");
   operation.RefuseDefault();
-  operation.CheckPlainly(operation.Resume(), "ResumeServerSideSession failure");
+  operation.CheckPlainly([&] { operation.Resume(); }, "ResumeServerSideSession failure");
   operation.CheckPlainly([&] { operation.RequireEditing(); }, kNotEditing, "RestoreRows ", operation.info.name);
 
   const ServedTables& tables = call.server.Tables();
@@ -188,7 +186,9 @@ void HandleREST_PostOperation(Call& call) {
   StartPosting(operation, edit);
   const std::vector<RowSet> selection = BuildPostSelection(operation, parameters.rows, "Partial post");
   operation.Check(
-      selection.empty() ? operation.version->Post(kDefaultVersionName) : operation.version->PostRows(selection),
+      [&] {
+        selection.empty() ? operation.version->Post(kDefaultVersionName) : operation.version->PostRows(selection);
+      },
       "Post failure (version name: %s)", operation.info.name);
   const Moment moment = SavePost(operation, edit);
   NotifyPostWebhook(operation, moment);
@@ -206,7 +206,7 @@ void HandleREST_PartialPostOperation(Call& call) {
   EditGuard edit(operation.workspace);
   StartPosting(operation, edit);
   const std::vector<RowSet> selection = BuildPostSelection(operation, parameters.rows, "PartialPost");
-  operation.Check(operation.version->PostRows(selection), "PartialPost failure (version name: %s)", name);
+  operation.Check([&] { operation.version->PostRows(selection); }, "PartialPost failure (version name: %s)", name);
   // The rows are in DEFAULT for good, whatever becomes of the reconcile.
   NotifyPostWebhook(operation, operation.workspace->GetMoment());
 

@@ -100,7 +100,7 @@ void VersionOperation::FindVersion() {
   ThrowIfFailed(found);
   workspace = query<IWorkspace>(version);
   session.Attach(version);
-  ThrowIfFailed(version->GetInfo(&info));
+  info = version->GetInfo();
 }
 
 void VersionOperation::RefuseDefault() const {
@@ -112,20 +112,19 @@ void VersionOperation::CheckSession(HRESULT result, std::string_view step) const
 }
 
 void VersionOperation::RequireEditing() const {
-  SessionState state;
-  ThrowIfFailed(session->GetState(&state));
+  const SessionState state = session->GetState();
   if (!state.isEditing) Fail(E_SESSION_NOT_EDITING);
 }
 
 void VersionOperation::ResumeEditing() const {
-  CheckSession(Resume(), "ResumeServerSideSession");
+  CheckSession(Guarded([&] { Resume(); }), "ResumeServerSideSession");
   Check([&] { RequireEditing(); }, kNotEditing, name, info.name);
 }
 
 void VersionOperation::JoinAsReader() const {
   CheckSession(Guarded([&] { session.JoinIfLocked(sessionId); }), "ResumeServerSideSessionWithoutLock");
   SessionState state;
-  Check(session->GetState(&state), "get_HasSessionWriteLock failure");
+  Check([&] { state = session->GetState(); }, "get_HasSessionWriteLock failure");
   if (state.isLockedByOther) Fail(Report(E_LOCK_CONFLICT, "Lock conflicts"));
 }
 

@@ -69,7 +69,7 @@ class VersionOperation : public Operation {
   // Check, for a step whose line names the session.
   void CheckSession(HRESULT result, std::string_view step) const;
   // With its lock, which is renewed.
-  HRESULT Resume() const { return session->Resume(sessionId, true); }
+  void Resume() const { session->Resume(sessionId, true); }
   // E_SESSION_NOT_EDITING unless the joined session edits. Neither this nor Resume reports.
   void RequireEditing() const;
   // Both, reported.

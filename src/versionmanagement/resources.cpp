@@ -46,7 +46,7 @@ void HandleREST_RootResource(Call& call) {
   const Operation operation(call);
   operation.Check([&] { call.server.Tables().GetWorkspace(); }, "GetWorkspace failure");
   VersionInfo info;
-  operation.Check([&] { ThrowIfFailed(call.server.FindVersion({})->GetInfo(&info)); }, "get_DefaultVersion failure");
+  operation.Check([&] { info = call.server.FindVersion({})->GetInfo(); }, "get_DefaultVersion failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -66,7 +66,7 @@ void HandleREST_VersionsResource(Call& call) {
   const Operation operation(call);
   operation.Begin();
   std::vector<VersionInfo> list;
-  operation.Check(operation.GetVersions()->ListVersions({}, &list), "get_Versions failure");
+  operation.Check([&] { list = operation.GetVersions()->ListVersions({}); }, "get_Versions failure");
 
   JSONWriter writer;
   writer.StartObject();

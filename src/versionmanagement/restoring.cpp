@@ -39,10 +39,10 @@ bool MayRestore(int64_t id, const Reach& before, const Reach& after) {
 
 void RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids) {
   const GraphicFeatureLayer* layer = FindServedLayer(map, layerId);
-  if (!layer || ids.IsEmpty()) return ThrowIfFailed(RestoreRows(table, ids));
+  if (!layer || ids.IsEmpty()) return RestoreRows(table, ids);
 
   const Reach before = FindReach(*layer, table, ids);
-  ThrowIfFailed(RestoreRows(table, ids));
+  RestoreRows(table, ids);
   const Reach after = FindReach(*layer, table, ids);
   for (const int64_t id : ids) {
     if (!MayRestore(id, before, after))

@@ -38,7 +38,7 @@ void HandleREST_StartReadingOperation(Call& call) {
   operation.Open();
   if (operation.info.isDefault) return operation.Answer();
 
-  operation.CheckSession(operation.session->Start(operation.sessionId), "StartServerSideSession");
+  operation.CheckSession(Guarded([&] { operation.session->Start(operation.sessionId); }), "StartServerSideSession");
   operation.EndInSession();
   operation.Answer();
 }
@@ -49,13 +49,13 @@ void HandleREST_StopReadingOperation(Call& call) {
   operation.Open();
   if (operation.info.isDefault) return operation.Answer();
 
-  const HRESULT resumed = operation.Resume();
+  const HRESULT resumed = Guarded([&] { operation.Resume(); });
   if (resumed == E_NO_SESSION_LOCK) {
     operation.End(" without a lock;Version Name:%s;Session ID:%s", operation.info.name, GuidText(operation.sessionId));
     return operation.Answer();
   }
   operation.CheckSession(resumed, "ResumeServiceSession");
-  const HRESULT stopped = operation.session->Stop();
+  const HRESULT stopped = Guarded([&] { operation.session->Stop(); });
   if (stopped == E_SESSION_EDITING) {
     operation.Check(stopped, "StopReading is not allowed while the version is being edited (version name: %s)",
                     operation.info.name);
@@ -72,8 +72,9 @@ void HandleREST_StartEditingOperation(Call& call) {
   operation.RefuseDefault();
 
   Moment moment = 0;
-  operation.CheckSession(operation.session->Resume(operation.sessionId, false), "ResumeServerSideSessionWithoutLock");
-  operation.CheckSession(operation.session->StartSessionEditing(&moment), "StartServiceEditing");
+  operation.CheckSession(Guarded([&] { operation.session->Resume(operation.sessionId, false); }),
+                         "ResumeServerSideSessionWithoutLock");
+  operation.CheckSession(Guarded([&] { moment = operation.session->StartSessionEditing(); }), "StartServiceEditing");
   operation.EndInSession(";Returned Moment:%f", static_cast<double>(moment));
   operation.Answer({{c_moment, moment}});
 }
@@ -82,9 +83,10 @@ void HandleREST_StopEditingOperation(Call& call) {
   VersionOperation operation(call);
   const Parameters parameters = operation.Begin(kStopEditingParameters);
   operation.Open(nullptr);
-  operation.CheckSession(operation.Resume(), "ResumeServerSideSession");
+  operation.CheckSession(Guarded([&] { operation.Resume(); }), "ResumeServerSideSession");
 
-  operation.CheckSession(operation.session->StopSessionEditing(parameters.saveEdits), "StopServiceEditing");
+  operation.CheckSession(Guarded([&] { operation.session->StopSessionEditing(parameters.saveEdits); }),
+                         "StopServiceEditing");
   operation.EndInSession();
   operation.Answer();
 }
@@ -98,7 +100,7 @@ void HandleREST_DeleteForwardEditsOperation(Call& call) {
   operation.ResumeEditing();
 
   // To the geodatabase 0 means now. It stops at the session's start, however early the moment.
-  operation.Check(operation.session->UndoTo(std::max<Moment>(moment, 1)),
+  operation.Check([&] { operation.session->UndoTo(std::max<Moment>(moment, 1)); },
                   "CleanForwardEdits failure (sessionID: %s, moment: %f)", GuidText(operation.sessionId), shown);
   operation.EndInSession(";Moment:%f", shown);
   operation.Answer();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/objects3d.h"
 #include "json/vocabulary.h"
 #include "layer/asset_mappings.h"
@@ -180,7 +181,7 @@ void JSONSerializerZRN::WriteInnerJSONFromCursor(ICursor* cursor, const QueryFil
   FeatureJSON features(m_writer, *format.presentedFields, format, std::move(layout.hook));
   m_writer.StartArray(c_features);
   for (; row && m_writtenCount != format.recordLimit; row = cursor->Next()) {
-    ThrowIfFailed(cursor->Blame(Guarded([&] { features.Write(row); })));
+    UsingCells(*cursor, [&] { features.Write(row); });
     ++m_writtenCount;
   }
   m_writer.EndArray();

@@ -31,7 +31,7 @@ EditedRowWriter::EditedRowWriter(JSONWriter& writer, const GraphicFeatureLayer& 
 
 void EditedRowWriter::Write(IRow* row) {
   if (!row) Fail(E_POINTER);
-  if (m_target) ThrowIfFailed(row->ProjectShape(m_target));
+  if (m_target) row->ProjectShape(m_target);
   m_features.Write({}, row);
 }
 

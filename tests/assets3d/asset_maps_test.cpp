@@ -302,7 +302,7 @@ TEST_F(AssetMapsWithoutHistory, ALaterPlanGivesThemTheHistoryOfTheirClassAndThey
   EXPECT_EQ(data.Open("houses__assetmaps")->Info()->registration, Registration::BranchVersioned);
   EXPECT_EQ(data.Open("houses__assets")->Info()->registration, Registration::NotVersioned);
   EXPECT_THAT(RefusalOf(data, R"({"tables": [{"name": "wells", "objects3d": true}]})"), HasSubstr("no MultiPatch"));
-  Must(houses->Delete());
+  houses->Delete();
   EXPECT_THAT(data.Sql("SELECT name FROM kelvo_dataset"), ElementsAre("wells"));
 }
 

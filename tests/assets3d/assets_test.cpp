@@ -116,8 +116,8 @@ TEST_F(Assets, CleaningUpSparesWhatIsYoungOrNamedAnywhere) {
   Tie({Map(11, 1, "a.obj", model("past")), Map(21, 2, "a.obj", model("deleted"))});
   Tie({Map(11, 1, "a.obj", model("present"))}, "", "updates");
   Ask("deleteFeatures", R"({"objectIds": "2"})");
-  ComPtr<IVersion> version;
-  Must(query<IVersion>(data.Get())->CreateVersion({.name = "plan", .access = VersionAccess::Public}, version.Out()));
+  const ComPtr<IVersion> version =
+      query<IVersion>(data.Get())->CreateVersion({.name = "plan", .access = VersionAccess::Public});
   const Answer inVersion = Tie({Map(12, 1, "plan.obj", model("version"))}, R"(, "gdbVersion": "plan")");
   EXPECT_EQ(Files("3D_obj", R"(, "gdbVersion": "plan")"), "plan.obj") << inVersion.body;
   EXPECT_EQ(Files("3D_obj"), "a.obj");

@@ -142,7 +142,7 @@ TEST_F(Associations, GoWithTheirFeaturesInEachVersionAndAtAReconcile) {
   ASSERT_EQ(Associate({kValveToPipe}).Error(), "absent");
   ASSERT_EQ(Edit(kStrands, R"("deletes": [1])").Error(), "absent");
   EXPECT_FALSE(draft.Reconcile());
-  ASSERT_OK(draft->Post(kDefaultVersionName));
+  draft->Post(kDefaultVersionName);
   EXPECT_THAT(ends(associations), ElementsAre(Id(2) + "|" + Id(3)));
 }
 
@@ -152,15 +152,15 @@ TEST_F(Associations, ArePostedAndRestoredWithTheirFeatures) {
   const Branch draft = Branch::Create(data.Get(), "draft");
   const auto planned = draft.Open("valves"), links = draft.Open("water_associations");
   Delete(planned, 1);
-  EXPECT_EQ(draft->PostRows({{"valves", {1}}}), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { draft->PostRows({{"valves", {1}}}); }), E_INVALIDARG);
   EXPECT_THAT(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())), HasSubstr("Row 1 of water_associations"));
   for (const auto& restored : {planned, links}) {
-    ASSERT_OK(RestoreRows(restored, {1}));
+    RestoreRows(restored, {1});
     EXPECT_THAT(Rows(links, "FROMGLOBALID"), ElementsAre(Id(1)));
     EXPECT_THAT(Rows(planned, "global_id"), ElementsAre(Id(1), Id(2)));
     Delete(planned, 1);
   }
-  ASSERT_OK(draft->PostRows({{"valves", {1}}, {"water_associations", {1}}}));
+  draft->PostRows({{"valves", {1}}, {"water_associations", {1}}});
   EXPECT_THAT(Rows(associations, "GLOBALID"), IsEmpty());
 }
 

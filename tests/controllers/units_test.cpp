@@ -252,8 +252,7 @@ std::set<std::pair<int64_t, int64_t>> Bindings(ITable* valves, ITable* associati
 }
 
 TEST_F(Units, KeepTheirBindingsThroughAnyDivisionsAndCombinations) {
-  ComPtr<IDataset> dataset;
-  Must(data->OpenDataset(DatasetType::UtilityNetwork, "water", dataset.Out()));
+  const ComPtr<IDataset> dataset = data->OpenDataset(DatasetType::UtilityNetwork, "water");
   const auto network = query<INetwork>(dataset);
   std::mt19937 random(Seed(7));
   const auto below = [&](int count) { return static_cast<int32_t>(random() % count); };
@@ -263,7 +262,7 @@ TEST_F(Units, KeepTheirBindingsThroughAnyDivisionsAndCombinations) {
     end->lastUnit = end->firstUnit + below(11 - end->firstUnit);
   };
   for (int round = 0; round < 30 && !HasFailure(); ++round) {
-    Must(associations->DeleteRows(MakeFilter({.where = "1 = 1"})));
+    associations->DeleteRows({.where = "1 = 1"});
     for (int i = 0; i < 3; ++i) {
       Association one{.type = AssociationType::Connectivity,
                       .from = {*GuidOf(Id(1)), kValveSource},

@@ -31,8 +31,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
           strands(version.Open("strands")),
           wheels(version.Open("wheels")),
           associations(version.Open("water_associations")) {
-      ComPtr<IDataset> dataset;
-      Must(version.workspace->OpenDataset(DatasetType::UtilityNetwork, "water", dataset.Out()));
+      const ComPtr<IDataset> dataset = version.workspace->OpenDataset(DatasetType::UtilityNetwork, "water");
       network = query<INetwork>(dataset);
     }
 
@@ -122,7 +121,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
     std::vector<String> codes = Rows(side.valves, "code", "code IS NOT NULL");
     std::ranges::sort(codes);
     const bool isUnique = std::ranges::adjacent_find(codes) == codes.end();
-    const HRESULT posted = side.branch->Post("");
+    const HRESULT posted = Guarded([&] { side.branch->Post(""); });
     ASSERT_EQ(posted, isUnique ? S_OK : E_FIELD_VALUE) << Explain(posted);
     if (isUnique) ExpectSameContent(side);
   }
@@ -145,7 +144,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
 
   void PostSome(Side& side) {
     const char* const classes[] = {"valves", "wheels", "water_associations"};
-    const HRESULT posted = side.branch->PostRows({{classes[Below(3)], SomeIds()}});
+    const HRESULT posted = Guarded([&] { side.branch->PostRows({{classes[Below(3)], SomeIds()}}); });
     if (Succeeded(posted)) return;
     EXPECT_TRUE(posted == E_NOT_RECONCILED || posted == E_INVALIDARG || posted == E_FIELD_VALUE) << Explain(posted);
     ClearErrorInfo();
@@ -165,7 +164,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
     if (choice < 15) return Reconcile(side);
     if (choice < 16) return PostSome(side);
     // A valve is not restored to fewer units than are bound.
-    const HRESULT restored = RestoreRows(choice < 17 ? side.valves : side.associations, SomeIds());
+    const HRESULT restored = Guarded([&] { RestoreRows(choice < 17 ? side.valves : side.associations, SomeIds()); });
     EXPECT_TRUE(restored == S_OK || restored == E_INVALIDARG) << Explain(restored);
     ClearErrorInfo();
   }

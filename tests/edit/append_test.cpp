@@ -162,14 +162,13 @@ TEST(Append, ReadsAGeoPackageAndAZippedFolderInAnotherReference) {
   const TempFolder work;
   const path folder = work.Path() / "field.gdb", archive = work.Path() / "field.zip";
   {
-    ComPtr<IWorkspace> source;
     ComPtr<ITable> found, remarks;
-    Must(CreateWorkspace(kFolderGeodatabaseFactory, folder.native(), source.Out()));
-    Must(source->CreateClass(Class("found").Points().Text("code").FullText().info, Reference(), found.Out()));
-    Must(source->CreateClass(Class("remarks").Text("text").info, nullptr, remarks.Out()));
+    const ComPtr<IWorkspace> source = CreateWorkspace(kFolderGeodatabaseFactory, folder.native());
+    found = source->CreateClass(Class("found").Points().Text("code").FullText().info, Reference());
+    remarks = source->CreateClass(Class("remarks").Text("text").info, nullptr);
     Insert(found, {{"code", "far"}, {"shape", Point(1113194.9, 0)}});
     Insert(remarks, {{"text", "dry"}});
-    Must(source->Seal());
+    source->Seal();
   }
   Zip(archive, std::span(&folder, 1));
 
@@ -233,7 +232,7 @@ TEST(Append, LeavesOutTheViewsOfAGeoPackage) {
       INSERT INTO plain VALUES(1, 'stored');
       INSERT INTO gpkg_contents(table_name, data_type) VALUES('computed', 'attributes');
       CREATE VIEW computed AS SELECT 1 AS fid, sqlite_version() AS note)");
-  Must(sent->Seal());
+  sent->Seal();
   const String bytes = BytesOf(sent.Path());
   EXPECT_EQ(served.Append("/layers/1", "a.gpkg", bytes, {{"sourceTableName", "computed"}}).At("status"), "Failed");
   EXPECT_TRUE(Completed(served.Append("/layers/1", "a.gpkg", bytes), 1));
@@ -246,11 +245,11 @@ TEST(Append, FindsTheOnlyTableInsideAFeatureDataset) {
   ComPtr<IJSONObject> definition;
   ComPtr<IDataset> land;
   definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
-  Must(sent->CreateDataset(DatasetType::FeatureDataset, "land", 0, definition, land.Out()));
+  land = sent->CreateDataset(DatasetType::FeatureDataset, "land", 0, definition);
   Class found = Class("found").Points().Text("code");
   found.info.parent = land->Id();
   Insert(sent.Create(found), {{"code", "new"}});
-  Must(sent->Seal());
+  sent->Seal();
   EXPECT_TRUE(Completed(served.Append("/layers/0", "a.gpkg", BytesOf(sent.Path())), 1));
 }
 
@@ -277,9 +276,8 @@ TEST(Append, FetchesAPortalItemWithTheCallersToken) {
 
 TEST(Append, GoesIntoANamedVersionAndNeedsItsSession) {
   ServedSites served(Registration::BranchVersioned);
-  ComPtr<IVersion> branch;
-  Must(query<IVersion>(served.data.Get())->CreateVersion("plan", -1, branch.Out()));
-  Must(branch->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  const ComPtr<IVersion> branch = query<IVersion>(served.data.Get())->CreateVersion({"plan", -1});
+  branch->SetAccess(static_cast<int32_t>(VersionAccess::Public));
   const String csv = "code,depth\nab,5\nnew,6\n";
   Parameters upsert = {{"gdbVersion", "plan"}, {"upsert", "true"}, {"upsertMatchingField", "code"}};
   ASSERT_TRUE(Completed(served.AppendCsv("code\nnew\n", upsert), 1));
@@ -288,8 +286,7 @@ TEST(Append, GoesIntoANamedVersionAndNeedsItsSession) {
   upsert.emplace_back("sessionId", GuidText(session));
   ASSERT_TRUE(Completed(served.AppendCsv(csv, upsert), 2));
 
-  ComPtr<ITable> planned;
-  Must(OpenTableAt(served.sites, "plan", -1, planned.Out()));
+  const ComPtr<ITable> planned = OpenTableAt(served.sites, "plan", -1);
   EXPECT_THAT(Rows(planned, "code, depth"), ElementsAre("ab|5", "O'Hara|2", "new|6"));
   EXPECT_THAT(Rows(served.sites, "code, depth"), ElementsAre("ab|1", "O'Hara|2"));
 }

@@ -17,8 +17,7 @@ TEST(LayerApplyEdits, AnswersItsListsInOrderBehindTheMomentOfTheRows) {
 
   const String moment = answer.At("editMoment");
   for (const int late : {0, 1}) {
-    ComPtr<ITable> then;
-    Must(OpenTableAt(town.wells, "", LeadingInteger(moment) - 1 + late, then.Out()));
+    const ComPtr<ITable> then = OpenTableAt(town.wells, "", LeadingInteger(moment) - 1 + late);
     EXPECT_EQ(std::ssize(Rows(then, "name")), 2 + late);
   }
   EXPECT_EQ(answer.body, Format(R"({"editMoment":%s,"addResults":[{"objectId":3,"globalId":"%s","success":true}],)"

@@ -17,17 +17,15 @@ using ::testing::MatchesRegex;
 // The first well has the file 1, the second the file 2.
 struct WellsWithFiles : Wells {
   explicit WellsWithFiles(Registration registration = Registration::NotVersioned) : Wells(registration) {
-    Must(files->Add(1, {.name = "a.txt", .contentType = "text/plain", .exifInfo = "[1]", .data = "one"}, nullptr));
-    Must(files->Add(2, {.name = "b.svg", .contentType = "image/svg+xml", .exifInfo = "{", .data = "<svg/>"}, nullptr));
+    files->Add(1, {.name = "a.txt", .contentType = "text/plain", .exifInfo = "[1]", .data = "one"});
+    files->Add(2, {.name = "b.svg", .contentType = "image/svg+xml", .exifInfo = "{", .data = "<svg/>"});
   }
 
   // "parent name data".
   std::vector<String> Stored() const {
     std::vector<String> stored;
-    Must(files->Find({.data = true}, [&](Attachment& file) {
-      stored.push_back(Format("%d %s %s", file.parentId, file.name, file.data));
-      return S_OK;
-    }));
+    files->Find({.data = true},
+                [&](Attachment& file) { stored.push_back(Format("%d %s %s", file.parentId, file.name, file.data)); });
     return stored;
   }
 
@@ -204,8 +202,8 @@ TEST(AttachmentOperations, InASessionNeedItAndAreUndoneWithIt) {
     EXPECT_EQ(names(), after) << answer.body;
   }
   const auto sessions = query<IBranchSessions>(plan);
-  Must(sessions->Resume(session, true));
-  Must(sessions->StopSessionEditing(false));
+  sessions->Resume(session, true);
+  sessions->StopSessionEditing(false);
   EXPECT_EQ(names(), "a.txt");
 }
 
@@ -227,7 +225,7 @@ TEST(AttachmentResources, ShrinkAPictureToTheWidthAskedFor) {
   constexpr char kPicture[] =
       "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAADElEQVR42mNgGB4AAADIAAGTvaWOAAAAAElFTkSuQmCC";
   const Attachment picture{.contentType = "image/png", .data = DecodeBase64(kPicture).value()};
-  Must(town.files->Add(1, picture, nullptr));
+  town.files->Add(1, picture);
   const Answer small = TestService(town).Ask("layers/0/features/1/attachments/3", "", R"({"w": 2})", "");
   constexpr size_t kLowByteOfWidth = 19;
   EXPECT_EQ(small.body.at(kLowByteOfWidth), 2);
@@ -253,8 +251,8 @@ TEST(AttachmentResources, ShowExifWhereItIsEnabledAskedForAndReadable) {
 
 TEST(AttachmentResources, ALargeOneGoesThroughAFileOrFails) {
   WellsWithFiles town;
-  Must(town.files->Add(1, {.contentType = "image/png", .data = String(5'000'000, 'x')}, nullptr));
-  Must(town.files->Add(1, {.contentType = "image/png", .data = String(5'000'001, 'x')}, nullptr));
+  town.files->Add(1, {.contentType = "image/png", .data = String(5'000'000, 'x')});
+  town.files->Add(1, {.contentType = "image/png", .data = String(5'000'001, 'x')});
   TestService service(town, {.properties = {{"disableBase64EncodingForAttachments", "true"}}});
   EXPECT_EQ(service.Ask("layers/0/features/1/attachments/3").body.size(), 5'000'000U);
   const Answer large = service.Ask("layers/0/features/1/attachments/4");

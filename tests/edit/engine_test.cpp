@@ -23,7 +23,7 @@ ITable* WellsOf(TestService& service) { return service.Service().layers.GetLayer
 TEST(EditEngine, WhatAnEarlierRequestLeftOpenIsUndoneNotSaved) {
   Wells town;
   TestService service(town);
-  ASSERT_OK(query<IUnitOfWork>(service.Service().data.workspace)->Start());
+  query<IUnitOfWork>(service.Service().data.workspace)->Start();
   Insert(WellsOf(service), {{"name", "Left over"}});
 
   PerformEdit(service.Service(), {.layerIds = {0}}, [&](EditSession&) { Insert(WellsOf(service), {{"name", "New"}}); });
@@ -38,7 +38,7 @@ TEST(EditEngine, WorkThatThrowsOrLosesItsUnitIsAFailure) {
   Wells town;
   TestService service(town);
   const auto unit = query<IUnitOfWork>(service.Service().data.workspace);
-  const std::function<void()> mishaps[] = {[] { throw std::bad_alloc(); }, [&] { Ignore(unit->Stop(false)); }};
+  const std::function<void()> mishaps[] = {[] { throw std::bad_alloc(); }, [&] { unit->Stop(false); }};
   for (const auto& mishap : mishaps) {
     const auto work = [&](EditSession&) {
       Insert(WellsOf(service), {{"name", "Lost"}});
@@ -121,8 +121,7 @@ TEST(EditEngine, ABranchInASessionIsEditedByThatSessionAlone) {
   EXPECT_EQ(add("Second", joined + R"(, "usePreviousEditMoment": true)").At("editMoment"), first.At("editMoment"));
   EXPECT_GT(add("Third", joined).At("editMoment"), first.At("editMoment"));
 
-  ComPtr<ITable> planned;
-  Must(OpenTableAt(town.wells, "plan", -1, planned.Out()));
+  const ComPtr<ITable> planned = OpenTableAt(town.wells, "plan", -1);
   EXPECT_THAT(Rows(planned, "name"), ElementsAre("Old", "Deep", "First", "Second", "Third"));
   EXPECT_EQ(town.Names(), "Old,Deep");
 }

@@ -263,12 +263,10 @@ class EveryParameter : public testing::Test {
                        {"shape", Point(at, at)}});
       const auto files = data.EnableAttachments(table);
       for (const char* name : {"a.txt", "b.txt"})
-        Must(files->Add(1,
-                        {.globalId = name[0] == 'a' ? GUID_OF_TEST("05") : GUID_OF_TEST("06"),
-                         .name = name,
-                         .contentType = "text/plain",
-                         .data = "A"},
-                        nullptr));
+        files->Add(1, {.globalId = name[0] == 'a' ? GUID_OF_TEST("05") : GUID_OF_TEST("06"),
+                       .name = name,
+                       .contentType = "text/plain",
+                       .data = "A"});
     }
     Insert(data.Create(Class("roads").Lines().Text("name", 10)),
            {{"shape", Shaped(R"({"type": "LineString", "coordinates": [[0,0],[10,10],[20,0]], "arcs": [1]})")}});
@@ -286,13 +284,12 @@ class EveryParameter : public testing::Test {
 
   void StartSession() {
     for (const char* name : {"idle", "work"}) {
-      ComPtr<IVersion> version;
-      Must(query<IVersion>(data.Get())->CreateVersion(name, -1, version.Out()));
-      Must(version->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+      const ComPtr<IVersion> version = query<IVersion>(data.Get())->CreateVersion({name, -1});
+      version->SetAccess(static_cast<int32_t>(VersionAccess::Public));
       if (name == std::string_view("idle")) continue;
       const auto sessions = query<IBranchSessions>(version);
-      Must(sessions->Start(GuidOf(GUID_OF_TEST("01")).value()));
-      Must(sessions->StartSessionEditing(&previous));
+      sessions->Start(GuidOf(GUID_OF_TEST("01")).value());
+      previous = sessions->StartSessionEditing();
       sessions->Detach();
     }
     TestService service(data, {.map = Format("{%s}", kAllLayers)});

@@ -29,7 +29,7 @@ TEST(FeatureResource, ShowsWhatTheMapPublishesAndIsTagged) {
 
 TEST(FeatureResource, WhatIsNotThereIsSaidSo) {
   Wells town;
-  Must(town.EnableAttachments(town.wells)->Add(1, {.data = "one"}, nullptr));
+  town.EnableAttachments(town.wells)->Add(1, {.data = "one"});
   TestService service(town);
   const struct {
     const char* resource;
@@ -58,7 +58,7 @@ TEST(FeatureResource, WhatIsNotThereIsSaidSo) {
 TEST(FeatureResource, AListOfAttachmentsSaysWhenItIsCut) {
   Wells town;
   const auto files = town.EnableAttachments(town.wells);
-  for (const int64_t well : {1, 1, 1, 2, 2}) Must(files->Add(well, {.data = "x"}, nullptr));
+  for (const int64_t well : {1, 1, 1, 2, 2}) files->Add(well, {.data = "x"});
   TestService service(town, {.map = R"({"maxRecordCount": 2, "layers": [{"id": 0, "source": "wells"}]})"});
   for (const auto& [well, ids, exceeded] : {std::tuple(1, "1,2", "true"), std::tuple(2, "4,5", "absent")}) {
     const Answer answer = service.Ask(Format("layers/0/features/%d/attachments", well));
@@ -71,7 +71,7 @@ TEST(FeatureResource, NothingOfARowReachesThoseWhoMayNotQueryIt) {
   TestGeodatabase town;
   const auto notes = town.Create(Class("notes").Points().Text("text").Tracked());
   Insert(notes, {{"text", "secret"}, {"shape", Point(1, 2)}});
-  Must(town.EnableAttachments(notes)->Add(1, {.name = "secret", .data = "secret"}, nullptr));
+  town.EnableAttachments(notes)->Add(1, {.name = "secret", .data = "secret"});
   town.Sql("UPDATE notes SET creator = 'ann'");
   TestService owned(town,
                     {.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}}});

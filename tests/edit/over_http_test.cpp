@@ -54,9 +54,8 @@ TEST(ParallelClients, OnOneVersionLoseNoUpdate) {
   for (int client = 0; client < kClients; ++client) tallies.Integer(Format("c%d", client)).Default(0);
   const auto table = data.Create(tallies.History(Registration::BranchVersioned));
   Insert(table, {});
-  ComPtr<IVersion> plan;
-  Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
-  Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  const ComPtr<IVersion> plan = query<IVersion>(data.Get())->CreateVersion({"plan", -1});
+  plan->SetAccess(static_cast<int32_t>(VersionAccess::Public));
   const RunningProgram program({data.Path()});
 
   for (const char* version : {"plan", ""}) {
@@ -94,7 +93,7 @@ TEST(ParallelClients, OnOneVersionLoseNoUpdate) {
     ComPtr<ITable> then;
     for (const auto& [moment, client] : editorAt) {
       ++counts[client];
-      Must(OpenTableAt(table, version, moment, then.Out()));
+      then = OpenTableAt(table, version, moment);
       ASSERT_THAT(Rows(then, "c0, c1, c2, c3", "object_id = 1"),
                   ElementsAre(Format("%d|%d|%d|%d", counts[0], counts[1], counts[2], counts[3])));
     }

@@ -46,7 +46,7 @@ TEST_F(ReachTest, AGeometryWithoutReferenceIsInTheMaps) {
 }
 
 TEST_F(ReachTest, AnAttachmentIsOnlyAtTheAddressOfItsFeature) {
-  Must(town.EnableAttachments(posts)->Add(1, {.name = "a.txt", .contentType = "text/plain", .data = "A"}, nullptr));
+  town.EnableAttachments(posts)->Add(1, {.name = "a.txt", .contentType = "text/plain", .data = "A"});
   TestService service(town);
   for (const char* other : {"2", "99", "0", "-1"}) {
     const String feature = Format("layers/0/features/%s", other);
@@ -58,8 +58,7 @@ TEST_F(ReachTest, AnAttachmentIsOnlyAtTheAddressOfItsFeature) {
 
 TEST_F(ReachTest, AnUpdateByGlobalIdDoesNotMoveAnAttachmentToAnotherFeature) {
   const char* file = "{11111111-2222-4333-8444-555555555555}";
-  Must(town.EnableAttachments(posts)->Add(
-      1, {.globalId = file, .name = "a.txt", .contentType = "text/plain", .data = "A"}, nullptr));
+  town.EnableAttachments(posts)->Add(1, {.globalId = file, .name = "a.txt", .contentType = "text/plain", .data = "A"});
   TestService service(town);
   for (const auto& [parent, name] : {std::pair(2, "b.txt"), std::pair(1, "c.txt")}) {
     service.Ask("layers/0", "applyEdits",

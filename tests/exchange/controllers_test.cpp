@@ -58,9 +58,8 @@ String ItemsOf(const path& file) {
 // "name:rows" for each class of the file's controller.
 std::vector<String> ClassesIn(const path& file, DatasetType type, std::string_view name) {
   const auto copy = TestGeodatabase::CopyOf(file);
-  ComPtr<IDataset> dataset;
   std::vector<ControllerClass> classes;
-  if (Succeeded(copy->OpenDataset(type, name, dataset.Out()))) {
+  if (const auto dataset = copy->FindDataset(name); dataset && dataset->Type() == type) {
     Must(query<IControllerDataset>(dataset)->GetClasses(&classes));
   }
   std::vector<String> found;
@@ -173,8 +172,7 @@ TEST(ControllersOffline, AWorkersOwnAssociationsAreHisToMakeAndToTakeAway) {
     const auto stored = [&] {
       ComPtr<ITable> table;
       SetCaller({.user = "ada"});
-      Must(OpenTableAt(data.Open("water_associations"), copy.Value("SELECT version FROM kelvo_replica"), -1,
-                       table.Out()));
+      table = OpenTableAt(data.Open("water_associations"), copy.Value("SELECT version FROM kelvo_replica"), -1);
       SetCaller({});
       return Rows(table, "FROMGLOBALID");
     };

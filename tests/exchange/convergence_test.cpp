@@ -205,7 +205,7 @@ class Convergence : public ::testing::TestWithParam<Setting> {
 
   void PutBack(const path& backup) {
     m_program.reset();
-    Must(m_data->Seal());
+    m_data->Seal();
     rename(backup, m_data.Path());
     Start();
     m_hasLostEdits = true;
@@ -284,14 +284,13 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     SetCaller({.isOwner = true});
     ComPtr<IVersion> version;
     const ComPtr<IWorkspace> data = m_data.Connect();
-    Must(query<IVersion>(data)->FindVersion(m_copies[worker]->Value("SELECT version FROM kelvo_replica"),
-                                            version.Out()));
+    version = query<IVersion>(data)->FindVersion(m_copies[worker]->Value("SELECT version FROM kelvo_replica"));
     EditGuard edit(query<IWorkspace>(version));
     bool hasConflicts = false;
-    Must(edit.Start());
-    Must(version->Reconcile(kDefaultVersionName, false, true, &hasConflicts));
-    Must(version->Post(kDefaultVersionName));
-    Must(edit.Commit());
+    edit.Start();
+    hasConflicts = version->Reconcile(kDefaultVersionName, false, true);
+    version->Post(kDefaultVersionName);
+    edit.Commit();
     SetCaller({});
   }
 

@@ -38,12 +38,10 @@ class Copy : public ::testing::Test {
     m_readings = m_town.Create(Class("readings").Add("well", FieldType::GUID).Integer("level").History(history));
     m_crews = m_town.Create(Class("crews").Text("name").History(history));
     m_town.Relate("well_readings", m_wells, m_readings, "well");
-    Must(m_town->CreateRelationshipClass("care",
-                                         {.origin = m_wells->Id(),
-                                          .destination = m_crews->Id(),
-                                          .cardinality = Cardinality::ManyToMany,
-                                          .byGlobalId = true},
-                                         ComPtr<IRelationshipClass>().Out()));
+    m_town->CreateRelationshipClass("care", {.origin = m_wells->Id(),
+                                             .destination = m_crews->Id(),
+                                             .cardinality = Cardinality::ManyToMany,
+                                             .byGlobalId = true});
     const auto files = m_town.EnableAttachments(m_wells);
     for (int n : {1, 2, 3}) {
       Insert(m_wells, {{"global_id", Id(n)},
@@ -55,7 +53,7 @@ class Copy : public ::testing::Test {
       Insert(m_readings, {{"well", Id(n)}, {"level", n}});
       Insert(m_crews, {{"global_id", Id(10 + n)}, {"name", Format("crew%d", n)}});
       Insert(m_town.Open("care"), {{"origin_id", Id(n)}, {"destination_id", Id(10 + n)}});
-      Must(files->Add(n, {.name = Format("photo%d", n), .data = Format("bytes%d", n)}, nullptr));
+      files->Add(n, {.name = Format("photo%d", n), .data = Format("bytes%d", n)});
     }
     // Only well 2 is both deep enough and in the area.
     m_description = {.datasets = {{.layerId = 2, .datasetName = "crews", .rows = RowChoice::None},
@@ -124,8 +122,7 @@ TEST_F(Copy, OfAnExtractIsProjectedIndexedAndRegisteredOnlyThere) {
 
 TEST_F(Copy, IsThatOfItsGenerationWhateverIsEditedMeanwhile) {
   const auto other = m_town.Connect();
-  ComPtr<ITable> wells;
-  Must(other->OpenTable("wells", wells.Out()));
+  const ComPtr<ITable> wells = other->OpenTable("wells");
   ASSERT_OK(Create("one", {.complete = [&](IWorkspace*, const Replica&) {
                      Update(wells, 2, {{"depth", 50}});
                      return S_OK;
@@ -143,8 +140,7 @@ TEST_F(Copy, IsThatOfItsGenerationWhateverIsEditedMeanwhile) {
 TEST_F(Copy, ThatFailsLeavesNoRecordNoVersionAndNoFile) {
   const auto versions = query<IVersion>(m_town.Get());
   const auto makeVersion = [&](Moment generation, String* name) {
-    ComPtr<IVersion> own;
-    Must(versions->CreateVersion("own", generation, own.Out()));
+    const ComPtr<IVersion> own = versions->CreateVersion({"own", generation});
     *name = "no such version";
     return S_OK;
   };
@@ -162,9 +158,10 @@ TEST_F(Copy, ThatFailsLeavesNoRecordNoVersionAndNoFile) {
 TEST_F(Copy, IsUnregisteredByItsOwnerThroughItsServiceAndTakesAnUnusedVersionAlong) {
   SetCaller({.user = "anna"});
   const auto makeVersion = [&](Moment generation, String* name) {
-    ComPtr<IVersion> own;
-    Must(query<IVersion>(m_town.Get())->CreateVersion(*name = "own", generation, own.Out()));
-    return own->SetForReplica(true);
+    return Guarded([&] {
+      *name = "own";
+      query<IVersion>(m_town.Get())->CreateVersion({"own", generation})->SetForReplica(true);
+    });
   };
   ASSERT_OK(Create("one", {.makeVersion = makeVersion}));
   EXPECT_EQ(RowsOfFile(File(), "SELECT version FROM kelvo_replica").at(0), "anna.own");

@@ -31,7 +31,7 @@ TEST(FileSync, TakesEditsUpAndBringsChangesDownOnEveryKindOfHistory) {
     const String version = copy.Value("SELECT version FROM kelvo_replica");
     const auto open = [&](const ComPtr<ITable>& table, ComPtr<ITable>* opened) {
       SetCaller({.user = "ada"});
-      Must(OpenTableAt(table, version, 0, opened->Out()));
+      *opened = OpenTableAt(table, version, 0);
     };
     open(data.wells, &wells);
     Update(wells, 1, {{"a", 7}});
@@ -279,7 +279,7 @@ TEST(FileSync, RefusesRowsOneByOneAsAnyEditWouldAndKeepsThemForTheNextTime) {
   wells.fields[wells.fields.Find("a")].domain = Range("small", 0, 9);
   wells.rules.push_back(
       {.name = "named", .kind = RuleKind::Constraint, .expression = "name <> 'Nameless'", .message = "Name it."});
-  Must(data->ChangeClass(data.wells, wells));
+  data->ChangeClass(data.wells, wells);
   SyncedService service(data, {{"enforceDefinitionQueryDuringEdit", "true"}}, "Query,Create,Update,Sync,Uploads");
   FieldCopy copy = service.TakeOffline();
 
@@ -430,9 +430,9 @@ TEST(FileSync, InAVersionOfItsOwnMeetsDefaultOnlyWhenAskedAndWaitsForSessions) {
   SetCaller({.user = "ada"});
   ComPtr<IVersion> own;
   Moment start = 0;
-  Must(query<IVersion>(data.Get())->FindVersion(copy.Value("SELECT version FROM kelvo_replica"), own.Out()));
-  Must(query<IBranchSessions>(own)->Start(NewGuid()));
-  Must(query<IBranchSessions>(own)->StartSessionEditing(&start));
+  own = query<IVersion>(data.Get())->FindVersion(copy.Value("SELECT version FROM kelvo_replica"));
+  query<IBranchSessions>(own)->Start(NewGuid());
+  start = query<IBranchSessions>(own)->StartSessionEditing();
   SetCaller({});
   EXPECT_EQ(service.Request(copy, R"("syncDirection": "download")").result, E_LOCK_CONFLICT);
 }
@@ -487,10 +487,9 @@ TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
                                      .Text("the \"name\"")
                                      .History(history));
   const auto crews = data.Create(Class("crews").Text("name").History(history));
-  Must(data->CreateRelationshipClass(
+  data->CreateRelationshipClass(
       "care",
-      {.origin = roads->Id(), .destination = crews->Id(), .cardinality = Cardinality::ManyToMany, .byGlobalId = true},
-      ComPtr<IRelationshipClass>().Out()));
+      {.origin = roads->Id(), .destination = crews->Id(), .cardinality = Cardinality::ManyToMany, .byGlobalId = true});
   Insert(crews, {{"global_id", Id(9)}, {"name", "North"}});
   SyncedService service(
       data, {}, kOfflineCapabilities,

@@ -96,7 +96,7 @@ TEST(JSONSync, GivesALayerOneObjectForItsRowsAndItsAttachments) {
   WellField data(kPerLayer);
   SyncedService service(data);
   const FieldCopy copy = service.TakeOffline();
-  Must(data.photos->Add(1, {.name = "new.txt", .contentType = "text/plain", .data = "abc"}, nullptr));
+  data.photos->Add(1, {.name = "new.txt", .contentType = "text/plain", .data = "abc"});
   const Answer onlyFiles = service.Exchange(copy, "[]");
   EXPECT_EQ(KeysAt(onlyFiles, "edits/0"), "id,serverGen,features,attachments");
   EXPECT_EQ(onlyFiles.At("edits/*/features") + onlyFiles.At("layerServerGens/*/id"), "{}0");

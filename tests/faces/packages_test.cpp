@@ -77,7 +77,8 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   const TempFolder work, unpacked, layers;
   const auto receive = [&](const PackageDescription& package, IWorkspace** target) {
     Unzip(package.dataFolder / "GdsData.zip", unpacked.Path(), 1 << 24);
-    return OpenWorkspace(kNullGuid, (unpacked.Path() / NamesIn(unpacked.Path()).at(0)).native(), target);
+    *target = OpenWorkspace(kNullGuid, (unpacked.Path() / NamesIn(unpacked.Path()).at(0)).native()).Detach();
+    return S_OK;
   };
   ASSERT_OK(MakeHelper()->ReadLayerPackage(receive, service.FileAt(TextOf(answer, "URL")).native(), false,
                                            work.Path().native(), layers.Path().native()));
@@ -91,10 +92,9 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   EXPECT_TRUE(templates.at(0).values->Find("name"));
   EXPECT_FALSE(templates.at(0).values->Find("secret"));
 
-  ComPtr<IWorkspace> copy;
   ComPtr<ITable> visits;
-  Must(wells->GetWorkspace(copy.Out()));
-  Must(copy->OpenTable("visits", visits.Out()));
+  const ComPtr<IWorkspace> copy = wells->GetWorkspace();
+  visits = copy->OpenTable("visits");
   EXPECT_THAT(Rows(visits, "note"), ElementsAre("at Near", "at Far"));
 }
 

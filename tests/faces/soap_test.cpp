@@ -58,8 +58,7 @@ TEST(Soap, ReadingMessagesReachTheirOperations) {
   };
   const ThreeWells data;
   TestService service(data, {.capabilities = "Query"});
-  ASSERT_OK(
-      service.Service().layers.GetLayer(0)->attachments.manager->Add(2, {.name = "a.txt", .data = "abc"}, nullptr));
+  service.Service().layers.GetLayer(0)->attachments.manager->Add(2, {.name = "a.txt", .data = "abc"});
   for (const auto& [name, elements, expected] : cases) {
     const String answer = Send(service, name, elements);
     EXPECT_THAT(answer, HasSubstr(Format("%sResponse", name)));
@@ -204,19 +203,16 @@ TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
     EXPECT_EQ(answer.find("<Result") == String::npos, String(name) == "Delete");
     EXPECT_EQ(Join(Rows(data.wells, "name"), ","), wells);
     String names;
-    ASSERT_OK(service.Service().layers.GetLayer(0)->attachments.manager->Find({}, [&](Attachment& found) {
-      names += found.name;
-      return S_OK;
-    }));
+    service.Service().layers.GetLayer(0)->attachments.manager->Find({},
+                                                                    [&](Attachment& found) { names += found.name; });
     EXPECT_EQ(names, files);
   }
 }
 
 TEST(Soap, EditsAndQueriesStayInTheirVersion) {
   const ThreeWells data(Registration::BranchVersioned);
-  ComPtr<IVersion> plan;
-  Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
-  Must(plan->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+  const ComPtr<IVersion> plan = query<IVersion>(data.Get())->CreateVersion({"plan", -1});
+  plan->SetAccess(static_cast<int32_t>(VersionAccess::Public));
   TestService service(data);
   const String inPlan = kWells + "<GdbVersion>plan</GdbVersion>";
   Send(service, "Add", inPlan + "<DataObjects>" + Well("Added") + "</DataObjects>");

@@ -28,17 +28,14 @@ class Attachments : public ::testing::Test {
  protected:
   Attachments() {
     for (const char* name : {"Mill", "Inn"}) Insert(houses, {{"name", name}});
-    Must(files->Add(2, File("menu", "text/plain", "soup", "food, Prices"), nullptr));
-    Must(files->Add(1, File("wheel", "image/png", String("\0\1\2\3\4\5", 6)), nullptr));
-    Must(files->Add(2, File("door", "image/jpeg", "jp", "priceless"), nullptr));
+    files->Add(2, File("menu", "text/plain", "soup", "food, Prices"));
+    files->Add(1, File("wheel", "image/png", String("\0\1\2\3\4\5", 6)));
+    files->Add(2, File("door", "image/jpeg", "jp", "priceless"));
   }
 
   std::vector<Attachment> Find(const AttachmentQuery& query) {
     std::vector<Attachment> found;
-    Must(files->Find(query, [&](Attachment& file) {
-      found.push_back(file);
-      return S_OK;
-    }));
+    files->Find(query, [&](Attachment& file) { found.push_back(file); });
     return found;
   }
 
@@ -89,15 +86,15 @@ TEST_F(Attachments, AreChangedDeletedAndGoWithTheirParent) {
   EXPECT_EQ(wheel.data, String("\0\1\2\3\4\5", 6));
   wheel.data = "new";
   wheel.parentId = 2;
-  ASSERT_OK(files->Update(wheel));
+  files->Update(wheel);
   Delete(houses, 2);
   ASSERT_EQ(Find(withData).size(), 1u);
   EXPECT_EQ(Find(withData)[0].size, 3);
   EXPECT_THAT(Rows(database.Open("houses_attachments"), "data"), ElementsAre("new"));
 
-  EXPECT_EQ(files->Add(2, wheel, nullptr), E_NO_SUCH_ROW);
-  EXPECT_OK(files->Delete(wheel.id));
-  EXPECT_EQ(files->Delete(wheel.id), E_NO_SUCH_ROW);
+  EXPECT_EQ(Guarded([&] { files->Add(2, wheel); }), E_NO_SUCH_ROW);
+  files->Delete(wheel.id);
+  EXPECT_EQ(Guarded([&] { files->Delete(wheel.id); }), E_NO_SUCH_ROW);
 }
 
 TEST_F(Attachments, ALargeFileIsWholeInItsTableItsHistoryAndABranch) {
@@ -107,39 +104,33 @@ TEST_F(Attachments, ALargeFileIsWholeInItsTableItsHistoryAndABranch) {
   plan.dataFile = (database.Folder() / "plan").string();
   WriteWholeFile(plan.dataFile, bytes);
   const auto isWhole = [&](ITable* parents, int64_t id) {
-    ComPtr<IAttachments> there;
     AttachmentQuery query;
     query.ids = {id};
     query.data = true;
     bool same = false;
-    Must(parents->GetAttachments(there.Out()));
-    Must(there->Find(query, [&](Attachment& file) {
-      same = file.size == std::ssize(bytes) && file.data == bytes;
-      return S_OK;
-    }));
+    parents->GetAttachments()->Find(
+        query, [&](Attachment& file) { same = file.size == std::ssize(bytes) && file.data == bytes; });
     return same;
   };
 
-  int64_t added = -1, inBranch = -1;
-  ASSERT_OK(files->Add(1, plan, &added));
+  const int64_t added = files->Add(1, plan);
   EXPECT_TRUE(isWhole(houses, added));
   const Moment before = MomentOf(database.Get());
   Attachment menu = plan;
   menu.id = 1;
-  ASSERT_OK(files->Update(menu));
-  Must(files->Delete(added));
+  files->Update(menu);
+  files->Delete(added);
   EXPECT_TRUE(isWhole(houses, 1));
   EXPECT_FALSE(isWhole(TableAt(houses, "", before), 1));
   EXPECT_TRUE(isWhole(TableAt(houses, "", before), added));
 
   const Branch branch = Branch::Create(database.Get(), "plan");
-  ComPtr<IAttachments> planned;
-  Must(branch.Open("houses")->GetAttachments(planned.Out()));
-  ASSERT_OK(planned->Add(1, plan, &inBranch));
+  const ComPtr<IAttachments> planned = branch.Open("houses")->GetAttachments();
+  const int64_t inBranch = planned->Add(1, plan);
   EXPECT_TRUE(isWhole(branch.Open("houses"), inBranch));
   EXPECT_FALSE(isWhole(houses, inBranch));
   branch.Reconcile();
-  ASSERT_OK(branch->Post(""));
+  branch->Post("");
   EXPECT_TRUE(isWhole(houses, inBranch));
 }
 
@@ -149,22 +140,21 @@ TEST_F(Attachments, TravelAsJSON) {
   wheel.data = true;
   const Attachment original = Find(wheel).at(0);
   JSONWriter writer;
-  ASSERT_OK(files->WriteJSON(original, "", "", writer));
+  files->WriteJSON(original, "", "", writer);
   const ComPtr<IJSONObject> json = ParseJSON(writer.TakeText());
-  Must(files->Delete(2));
+  files->Delete(2);
 
-  ComPtr<IRow> row;
-  Must(database.Open("houses_attachments")->CreateRow(row.Out()));
-  ASSERT_OK(files->FillRow(json, true, {}, row));
-  ASSERT_OK(row->Store());
+  const ComPtr<IRow> row = database.Open("houses_attachments")->CreateRow();
+  files->FillRow(json, true, {}, row);
+  row->Store();
   wheel.ids = {row->Id()};
   Attachment copy = Find(wheel).at(0);
   copy.id = original.id;
   EXPECT_EQ(copy, original);
 
   json->Put("parentGlobalId", GuidText(NewGuid()));
-  EXPECT_EQ(files->FillRow(json, true, {}, row), E_NO_SUCH_ROW);
-  ASSERT_OK(files->WriteJSON(original, (database.Folder() / "wheel").string(), "http://here/wheel", writer));
+  EXPECT_EQ(Guarded([&] { files->FillRow(json, true, {}, row); }), E_NO_SUCH_ROW);
+  files->WriteJSON(original, (database.Folder() / "wheel").string(), "http://here/wheel", writer);
   EXPECT_THAT(writer.TakeText(), HasSubstr(R"("url":"http://here/wheel")"));
   EXPECT_EQ(std::filesystem::file_size(database.Folder() / "wheel"), 6u);
 }

@@ -24,15 +24,15 @@ constexpr char kGlobalId[] = "{0A1B2C3D-0000-4000-8000-00000000000A}";
 class ListedRows : public Object<ICursor> {
  public:
   const Fields& GetFields() noexcept override { return fields; }
-  HRESULT Step(const Cell** row, int64_t*) noexcept override {
-    if (next == rows.size()) return end;
-    *row = rows[next++].data();
-    return S_OK;
+  const Cell* Next(int64_t*) override {
+    if (next < rows.size()) return rows[next++].data();
+    ThrowIfFailed(end);
+    return nullptr;
   }
   const std::shared_ptr<const Projector>& GetProjector() noexcept override { return m_projector; }
-  HRESULT Next(IRow**) noexcept override { return E_NOTIMPL; }
-  HRESULT Update(IRow*) noexcept override { return E_NOTIMPL; }
-  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+  ComPtr<IRow> NextRow() override { Fail(E_NOTIMPL); }
+  void Update(IRow*) override { Fail(E_NOTIMPL); }
+  void Delete() override { Fail(E_NOTIMPL); }
 
   Fields fields;
   std::vector<std::vector<Cell>> rows;
@@ -221,8 +221,7 @@ TEST(FeaturesOfATable, ARowAndAStepGiveTheSameProjectedFeature) {
   const auto wells = town.Create(Class("wells").Points().Text("name").Date("seen").Add("opens", FieldType::TimeOnly));
   Insert(wells, {{"name", "Old"}, {"seen", "2020-05-01"}, {"opens", "08:30"}, {"shape", Point(111'319.490793, 0)}});
   const auto write = [&](bool asObject) {
-    ComPtr<ICursor> cursor;
-    Must(wells->Search(MakeFilter({.outputReference = Reference(4326)}), true, cursor.Out()));
+    const ComPtr<ICursor> cursor = wells->Search({.outputReference = Reference(4326)});
     JSONWriter writer;
     FeatureJSON features(writer, cursor->GetFields(),
                          {.shape = {.decimals = 6, .projector = cursor->GetProjector()}, .collectGlobalIds = true});

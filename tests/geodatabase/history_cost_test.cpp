@@ -42,15 +42,12 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
   Insert(small.Open("parts"), {{"thing", 5}});
   {
     EditGuard guard(plan.workspace);
-    Must(guard.Start());
-    Must(planned->DeleteRows(MakeFilter({.where = "a > 3000"})));
-    Must(guard.Commit());
+    guard.Start();
+    planned->DeleteRows({.where = "a > 3000"});
+    guard.Commit();
   }
   const Moment late = MomentOf(file.Get());
   const String byGlobalId = "global_id = '{00000000-0000-0000-0000-000000000010}'";
-  DifferenceIds ids;
-  ComPtr<IDifferenceCursor> differences;
-  ComPtr<ICursor> cursor;
 
   const std::pair<const char*, std::function<void()>> cases[] = {
       {"update in DEFAULT",
@@ -68,29 +65,29 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
       {"delete in a branch", [&] { Delete(planned, 9); }},
       {"ids in a branch",
        [&] {
-         Must(planned->GetRows({10, 11}, cursor.Out())), Rows(cursor, "a");
+         Rows(planned->GetRows({10, 11}), "a");
        }},
       {"global id in a branch", [&] { Rows(planned, "a", byGlobalId); }},
       {"global id in the past", [&] { Rows(past, "a", byGlobalId); }},
-      {"differences of DEFAULT", [&] { Must(GetDifferenceIds(things, late, -1, &ids)); }},
+      {"differences of DEFAULT", [&] { GetDifferenceIds(things, late, -1); }},
       {"differences of a branch",
        [&] {
-         Must(OpenDifferences(planned, Change::Update, late, -1, MakeFilter({.where = "b = 2"}), differences.Out()));
-         EXPECT_OK(differences->Next(nullptr, nullptr, nullptr));
+         const QueryFilter filter{.where = "b = 2"};
+         EXPECT_TRUE(OpenDifferences(planned, Change::Update, late, -1, &filter)->Next());
        }},
       {"edited rows",
        [&] {
          EditTracker tracker(plan.workspace);
-         Must(tracker.Start());
+         tracker.Start();
          Update(planned, 12, {{"b", 2}});
-         EXPECT_OK(query<IEditedDataset>(planned)->GetUpdated(cursor.Out(), nullptr));
+         EXPECT_TRUE(query<IEditedDataset>(planned)->GetUpdated().original);
        }},
-      {"restore", [&] { Must(RestoreRows(planned, {8})); }},
+      {"restore", [&] { RestoreRows(planned, {8}); }},
       {"reconcile",
        [&] {
          Update(small.Open("things"), 2, {{"a", 0}}), small.Reconcile();
        }},
-      {"post", [&] { Must(small->Post("")); }},
+      {"post", [&] { small->Post(""); }},
   };
   for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kRows) << name;
 }
@@ -105,9 +102,9 @@ TEST(HistoryCost, ThePastOfARowDoesNotGrowWithItsImages) {
   const auto planned = plan.Open("things"), past = TableAt(things, "", early);
   Insert(things, {{"a", 0}});
   EditGuard guard(file.Get());
-  Must(guard.Start());
+  guard.Start();
   for (int i = 0; i < 3 * kImages; ++i) Update(things, 1 + i % 3, {{"a", i}});
-  Must(guard.Commit());
+  guard.Commit();
   const Moment late = MomentOf(file.Get());
   for (const int id : {1, 2}) Update(things, id, {{"a", -1}});
   ComPtr<IDifferenceCursor> differences;
@@ -117,21 +114,21 @@ TEST(HistoryCost, ThePastOfARowDoesNotGrowWithItsImages) {
   const std::pair<const char*, std::function<void()>> cases[] = {
       {"differences",
        [&] {
-         Must(OpenDifferences(things, Change::Update, late, -1, MakeFilter({.where = "a < 0"}), differences.Out()));
-         for (int i = 0; i < 2; ++i) EXPECT_OK(differences->Next(nullptr, nullptr, nullptr));
+         const QueryFilter filter{.where = "a < 0"};
+         const auto differences = OpenDifferences(things, Change::Update, late, -1, &filter);
+         for (int i = 0; i < 2; ++i) EXPECT_TRUE(differences->Next());
        }},
       {"one id in the past", [&] { EXPECT_EQ(ValueOf(past, 1, "a").Integer(), 0); }},
       {"ids in the past",
        [&] {
-         Must(past->GetRows({1, 2, 3}, cursor.Out()));
-         EXPECT_THAT(Rows(cursor, "a"), ::testing::ElementsAre("0", "0"));
+         EXPECT_THAT(Rows(past->GetRows({1, 2, 3}), "a"), ::testing::ElementsAre("0", "0"));
        }},
       {"a recent moment", [&] { Rows(TableAt(things, "", late), "a"); }},
       {"update in a branch",
        [&] {
          Update(planned, 1, {{"b", 2}});
        }},
-      {"differences of a branch", [&] { Must(GetDifferenceIds(planned, 0, -1, &ids)); }},
+      {"differences of a branch", [&] { ids = GetDifferenceIds(planned, 0, -1); }},
       {"reconcile", [&] { plan.Reconcile(); }},
   };
   for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kImages) << name;
@@ -144,16 +141,14 @@ TEST(HistoryCost, AWindowInABranchLooksOnlyAtTheEditsInIt) {
   const Branch plan = Branch::Create(file.Get(), "plan");
   const auto planned = plan.Open("things");
   EditGuard guard(plan.workspace);
-  Must(guard.Start());
+  guard.Start();
   for (int i = 0; i < kEdits; ++i) Insert(planned, {{"shape", Point(i, i)}});
-  Must(guard.Commit());
+  guard.Commit();
   const auto search = [&] {
     const auto window = MakeFilter({.geometry = ShapeOf(Box(6.5, 6.5, 8.5, 8.5))});
-    ComPtr<ICursor> cursor;
-    Must(planned->Search(window, true, cursor.Out()));
+    const ComPtr<ICursor> cursor = planned->Search(window->Value());
     EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("8", "9"));
-    int64_t count = 0;
-    Must(planned->Count(window, &count));
+    const int64_t count = planned->Count(window->Value());
     EXPECT_EQ(count, 2);
   };
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
@@ -167,14 +162,13 @@ TEST(HistoryCost, AWindowInThePastLooksOnlyAtTheEditsInIt) {
   const Moment early = MomentOf(file.Get());
   for (int step = 0; step < 4; ++step) {
     EditGuard guard(file.Get());
-    Must(guard.Start());
+    guard.Start();
     for (int i = 0; i < kEdits / 4; ++i) Update(things, 1 + i % 4, {{"shape", Point(100 + i, step)}});
-    Must(guard.Commit());
+    guard.Commit();
   }
   const auto past = TableAt(things, "", early);
   const auto search = [&] {
-    ComPtr<ICursor> cursor;
-    Must(past->Search(MakeFilter({.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))}), true, cursor.Out()));
+    const ComPtr<ICursor> cursor = past->Search({.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))});
     EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("2", "3"));
   };
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
@@ -191,10 +185,9 @@ TEST(HistoryCost, AWindowInThePastPassesOverABulkUpdateByAnotherProgram) {
   const auto past = TableAt(things, "", MomentOf(file.Get()));
   file.Sql("UPDATE things SET shape = " + ShapeLiteral(Point(60, 60), kTestReference));
   // One request follows the update, the next knows of the index.
-  for (int i = 0; i < 2; ++i) Must(file->Refresh());
+  for (int i = 0; i < 2; ++i) file->Refresh();
   const auto search = [&] {
-    ComPtr<ICursor> cursor;
-    Must(past->Search(MakeFilter({.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))}), true, cursor.Out()));
+    const ComPtr<ICursor> cursor = past->Search({.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))});
     EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("2", "3"));
   };
   EXPECT_LT(StepsOf(file.Get(), search), kRowsElsewhere);
@@ -210,9 +203,7 @@ TEST(SearchCost, AWordInAWindowLooksOnlyAtTheRowsInIt) {
                      INSERT INTO places(note, shape) SELECT 'old house', %s FROM n)",
                   kPlaces, ShapeLiteral(Point(50, 50), kTestReference)));
   const auto search = [&] {
-    ComPtr<ICursor> cursor;
-    Must(places->Search(MakeFilter({.geometry = ShapeOf(Box(-1, -1, 1, 1)), .text = {{.text = "OLD"}}}), true,
-                        cursor.Out()));
+    const ComPtr<ICursor> cursor = places->Search({.geometry = ShapeOf(Box(-1, -1, 1, 1)), .text = {{.text = "OLD"}}});
     EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("1", "2"));
   };
   EXPECT_LT(StepsOf(file.Get(), search), kPlaces);

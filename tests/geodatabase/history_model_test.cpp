@@ -99,7 +99,7 @@ things = data.CreateLayer("things", metres, ogr.wkbPoint, ["FID=object_id", "GEO
 for name in "ab":
     things.CreateField(ogr.FieldDefn(name, ogr.OFTInteger))
 data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
-    Must(m_file->Refresh());
+    m_file->Refresh();
   }
 
   Side& Add(const Branch& branch) { return m_sides.emplace_back(Side{branch, branch.Open("things"), {}, {}}); }
@@ -152,9 +152,9 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     const ModelVersion before = side.model;
     const int64_t lastId = m_lastId;
     EditGuard guard(side.branch.workspace);
-    Must(guard.Start());
+    guard.Start();
     for (int i = 0; i < 4; ++i) EditRow(side, false);
-    if (Below(4) > 0) return Must(guard.Commit());
+    if (Below(4) > 0) return guard.Commit();
     side.model = before;
     m_lastId = lastId;
   }
@@ -183,8 +183,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
       next.own.insert(id);
     }
     const bool abort = Below(4) == 0;
-    bool conflicts = false;
-    ASSERT_OK(side.branch->Reconcile("DEFAULT", abort, byColumn, &conflicts));
+    bool conflicts = side.branch->Reconcile("DEFAULT", abort, byColumn);
     ASSERT_EQ(conflicts, !next.conflicts.empty());
     if (!conflicts || !abort) side.model = next;
   }
@@ -203,7 +202,9 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
       if (!chosen || chosen->Contains(id)) posted.push_back(id);
     }
     const bool isRefused = std::any_of(posted.begin(), posted.end(), [&](int64_t id) { return Collides(side, id); });
-    const HRESULT result = chosen ? side.branch->PostRows({{"things", *chosen}}) : side.branch->Post("DEFAULT");
+    const HRESULT result = Guarded([&] {
+      chosen ? side.branch->PostRows({{"things", *chosen}}) : side.branch->Post("DEFAULT");
+    });
     ASSERT_EQ(result, isRefused ? E_NOT_RECONCILED : S_OK) << Explain(result);
     if (isRefused) return;
     for (const int64_t id : posted) {
@@ -219,7 +220,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
 
   void Restore(Side& side) {
     const IdSet ids = SomeIds();
-    ASSERT_OK(RestoreRows(side.table, ids));
+    RestoreRows(side.table, ids);
     for (const int64_t id : ids) {
       if (side.model.own.erase(id)) Put(&side.model.rows, id, Find(side.model.known, id));
     }
@@ -228,7 +229,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
   // Also to moments before a post, where it must stop.
   void Undo(Side& side) {
     const size_t wanted = side.past.size() - 1 - Below(std::min<size_t>(side.past.size(), 5));
-    ASSERT_OK(side.branch.sessions->UndoTo(side.past[wanted].moment));
+    side.branch.sessions->UndoTo(side.past[wanted].moment);
     side.past.resize(std::max(wanted, side.firstUndoable) + 1);
     side.model = side.past.back().state;
   }
@@ -237,9 +238,9 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
   void IndexThePast() {
     SqliteConnection& connection = Workspace::From(m_file.Get())->GetStore().Connection();
     EditGuard guard(m_file.Get());
-    Must(guard.Start());
+    guard.Start();
     history::IndexPast(connection, history::ClassHistory::Read(connection, Default().table->Id()));
-    Must(guard.Commit());
+    guard.Commit();
   }
 
   void Act(Side& side) {
@@ -251,11 +252,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     return choice < 18 ? Restore(side) : Undo(side);
   }
 
-  static int64_t CountOf(ITable* table, QueryFilter filter) {
-    int64_t count = -1;
-    Must(table->Count(MakeFilter(std::move(filter)), &count));
-    return count;
-  }
+  static int64_t CountOf(ITable* table, QueryFilter filter) { return table->Count(filter); }
 
   // All rows, those that an index finds, and those that the spatial index finds.
   void ExpectRows(ITable* table, const Content& content) {
@@ -267,9 +264,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     }
     EXPECT_EQ(Rows(table, "object_id, a, b"), all);
     EXPECT_EQ(Rows(table, "object_id, a, b", "a = 1"), indexed);
-    ComPtr<ICursor> cursor;
-    Must(table->Search(MakeFilter({.orderBy = "object_id", .geometry = ShapeOf(Box(0.5, -1, 1.5, 1))}), true,
-                       cursor.Out()));
+    ComPtr<ICursor> cursor = table->Search({.orderBy = "object_id", .geometry = ShapeOf(Box(0.5, -1, 1.5, 1))});
     EXPECT_EQ(Rows(cursor, "object_id, a, b"), inWindow);
     EXPECT_EQ(CountOf(table, {}), std::ssize(all));
     EXPECT_EQ(CountOf(table, {.where = "a = 1"}), std::ssize(indexed));
@@ -277,8 +272,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
   }
 
   void ExpectDifferences(Side& side, Moment from, Moment to, const DifferenceIds& expected) {
-    DifferenceIds found;
-    Must(GetDifferenceIds(side.table, from, to, &found));
+    const DifferenceIds found = GetDifferenceIds(side.table, from, to);
     EXPECT_EQ(ListOf(found.inserts), ListOf(expected.inserts));
     EXPECT_EQ(ListOf(found.updates), ListOf(expected.updates));
     EXPECT_EQ(ListOf(found.deletes), ListOf(expected.deletes));
@@ -286,21 +280,19 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
 
   void ExpectUpdatedRows(Side& side, const Snapshot& from, const Snapshot& to) {
     const auto text = [](IRow* row) {
-      Variant a, b;
-      Must(row->GetValue(row->GetFields().Find("a"), &a));
-      Must(row->GetValue(row->GetFields().Find("b"), &b));
-      return Format("%d|%s|%s", row->Id(), a.AsText(), b.AsText());
+      const auto value = [&](const char* name) { return row->GetValue(row->GetFields().Find(name)).AsText(); };
+      return Format("%d|%s|%s", row->Id(), value("a"), value("b"));
     };
-    ComPtr<IDifferenceCursor> cursor;
-    Must(OpenDifferences(side.table, Change::Update, from.moment, to.moment, nullptr, cursor.Out()));
-    ComPtr<IRow> row, before;
+    const ComPtr<IDifferenceCursor> cursor =
+        OpenDifferences(side.table, Change::Update, from.moment, to.moment, nullptr);
     const DifferenceIds expected = Compare(from.state.rows, to.state.rows);
     for (const int64_t id : expected.updates) {
-      ASSERT_OK(cursor->Next(nullptr, row.Out(), before.Out()));
-      EXPECT_EQ(text(row), TextOf(id, to.state.rows.at(id)));
-      EXPECT_EQ(text(before), TextOf(id, from.state.rows.at(id)));
+      const auto difference = cursor->Next();
+      ASSERT_TRUE(difference);
+      EXPECT_EQ(text(difference->row), TextOf(id, to.state.rows.at(id)));
+      EXPECT_EQ(text(difference->before), TextOf(id, from.state.rows.at(id)));
     }
-    EXPECT_EQ(cursor->Next(nullptr, row.Out(), before.Out()), S_FALSE);
+    EXPECT_FALSE(cursor->Next());
   }
 
   void ExpectOwnChangesAndConflicts(Side& side) {
@@ -311,8 +303,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     }
     ExpectDifferences(side, 0, -1, own);
 
-    std::vector<ConflictClass> classes;
-    Must(side.branch->GetConflicts(&classes));
+    const std::vector<ConflictClass> classes = side.branch->GetConflicts();
     std::map<int64_t, ConflictCategory> found;
     for (const ConflictClass& conflicts : classes) {
       for (const int64_t id : conflicts.updateUpdate) found[id] = ConflictCategory::UpdateUpdate;

@@ -21,7 +21,7 @@ class HistoryOfRows : public ::testing::TestWithParam<bool> {
     const Registration registration = wanted.info.registration;
     const auto table = file.Create(GetParam() ? wanted.History(NotVersioned) : wanted);
     for (const char* name : names) Insert(table, {{"name", name}});
-    Must(MakeHistory(file.Get(), table->Name(), registration));
+    MakeHistory(file.Get(), table->Name(), registration);
     return table;
   }
 };
@@ -29,20 +29,16 @@ class HistoryOfRows : public ::testing::TestWithParam<bool> {
 INSTANTIATE_TEST_SUITE_P(OlderOrNot, HistoryOfRows, ::testing::Bool());
 
 // "name before>name after" of each row.
-std::vector<String> Differences(ITable* table, Change kind, Moment from, IQueryFilter* filter = nullptr) {
+std::vector<String> Differences(ITable* table, Change kind, Moment from, const QueryFilter& filter = {}) {
   const auto name = [](IRow* row) {
     Variant value;
-    if (row) Must(row->GetValue(row->GetFields().Find("name"), &value));
+    if (row) value = row->GetValue(row->GetFields().Find("name"));
     return value.AsText();
   };
-  ComPtr<IDifferenceCursor> cursor;
-  Must(OpenDifferences(table, kind, from, -1, filter, cursor.Out()));
+  const ComPtr<IDifferenceCursor> cursor = OpenDifferences(table, kind, from, -1, &filter);
   std::vector<String> found;
-  ComPtr<IRow> row, before;
-  HRESULT result;
-  while ((result = cursor->Next(nullptr, row.Out(), before.Out())) == S_OK)
-    found.push_back(name(before) + ">" + name(row));
-  Must(result);
+  while (const auto difference = cursor->Next())
+    found.push_back(name(difference->before) + ">" + name(difference->row));
   return found;
 }
 
@@ -70,9 +66,9 @@ TEST(History, EachKindOfClassOffersWhatItPromises) {
     const Moment now = MomentOf(file.Get());
     ComPtr<ITable> past;
     DifferenceIds ids;
-    EXPECT_EQ(OpenTableAt(wells, "", now, past.Out()), kind.pastOfDefault);
-    EXPECT_EQ(OpenTableAt(wells, "plan", now, past.Out()), kind.pastOfVersion);
-    EXPECT_EQ(GetDifferenceIds(wells, now, -1, &ids), kind.differences);
+    EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "", now); }), kind.pastOfDefault);
+    EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "plan", now); }), kind.pastOfVersion);
+    EXPECT_EQ(Guarded([&] { GetDifferenceIds(wells, now, -1); }), kind.differences);
   }
 }
 
@@ -80,16 +76,15 @@ TEST(History, BeginsWithThePresentRowsAndTakesAttachmentsAndRelationshipTablesAl
   TestGeodatabase file;
   const auto wells = file.Create(Wells(NotVersioned));
   const auto owners = file.Create(Class("owners").History(BranchVersioned));
-  ComPtr<ITable> attachments;
-  Must(file.EnableAttachments(wells)->GetTable(attachments.Out(), nullptr));
+  const ComPtr<ITable> attachments = file.EnableAttachments(wells)->GetTable();
   const auto links = query<ITable>(file.RelateManyToMany("links", wells, owners));
   const int64_t id = Insert(wells, {{"name", "old"}});
   const Branch older = Branch::Create(file.Get(), "older");
   const Moment before = MomentOf(file.Get());
 
-  EXPECT_EQ(MakeHistory(file.Get(), "wells", Versioned), E_INVALIDARG);
-  ASSERT_OK(MakeHistory(file.Get(), "wells", BranchVersioned));
-  EXPECT_EQ(MakeHistory(file.Get(), "wells", ArchivingOnly), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { MakeHistory(file.Get(), "wells", Versioned); }), E_INVALIDARG);
+  MakeHistory(file.Get(), "wells", BranchVersioned);
+  EXPECT_EQ(Guarded([&] { MakeHistory(file.Get(), "wells", ArchivingOnly); }), E_INVALIDARG);
   for (ITable* table : {wells, attachments, links}) EXPECT_EQ(table->Info()->registration, BranchVersioned);
 
   Update(wells, id, {{"name", "new"}});
@@ -97,8 +92,8 @@ TEST(History, BeginsWithThePresentRowsAndTakesAttachmentsAndRelationshipTablesAl
   EXPECT_THAT(Rows(older.Open("wells"), "name"), ElementsAre("old"));
   ComPtr<ITable> tooEarly;
   DifferenceIds ids;
-  EXPECT_EQ(OpenTableAt(wells, "", before, tooEarly.Out()), E_HISTORY_MISSING);
-  EXPECT_EQ(GetDifferenceIds(wells, before, -1, &ids), E_HISTORY_MISSING);
+  EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "", before); }), E_HISTORY_MISSING);
+  EXPECT_EQ(Guarded([&] { GetDifferenceIds(wells, before, -1); }), E_HISTORY_MISSING);
 }
 
 TEST(History, OpeningElsewhereGivesOneObjectForEachStateAndThePastIsReadOnly) {
@@ -109,7 +104,7 @@ TEST(History, OpeningElsewhereGivesOneObjectForEachStateAndThePastIsReadOnly) {
   EXPECT_TRUE(SameObject(TableAt(wells, "PLAN"), plan.Open("wells")));
   EXPECT_TRUE(SameObject(TableAt(plan.Open("wells"), "dvn.default"), wells));
   ComPtr<ITable> none;
-  EXPECT_EQ(OpenTableAt(wells, "other", -1, none.Out()), E_NO_SUCH_VERSION);
+  EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "other", -1); }), E_NO_SUCH_VERSION);
   EXPECT_TRUE(Failed(TryInsert(TableAt(wells, "", MomentOf(file.Get())))));
   EXPECT_THAT(Rows(wells, "name"), IsEmpty());
 
@@ -117,7 +112,7 @@ TEST(History, OpeningElsewhereGivesOneObjectForEachStateAndThePastIsReadOnly) {
   const auto notes = foreign.Open("notes");
   EXPECT_FALSE(query<IVersion>(foreign.Get()));
   EXPECT_TRUE(SameObject(TableAt(notes, kDefaultVersionName), notes));
-  EXPECT_EQ(OpenTableAt(notes, "plan", -1, none.Out()), E_NO_SUCH_VERSION);
+  EXPECT_EQ(Guarded([&] { OpenTableAt(notes, "plan", -1); }), E_NO_SUCH_VERSION);
 }
 
 TEST_P(HistoryOfRows, HasTheEditsOfOtherPrograms) {
@@ -169,14 +164,13 @@ TEST_P(HistoryOfRows, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
   file.Sql("DROP TABLE wells");
   file.Sql("ALTER TABLE anew RENAME TO Wells");
 
-  EXPECT_EQ(plan->Post("DEFAULT"), E_NOT_RECONCILED);
+  EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_NOT_RECONCILED);
   EXPECT_GT(Insert(wells, {{"name", "later"}}), ofBranch);
   EXPECT_THAT(Differences(wells, Change::Insert, before), ElementsAre(">later"));
   EXPECT_THAT(Differences(wells, Change::Update, before), ElementsAre("old>theirs"));
   EXPECT_THAT(Differences(wells, Change::Delete, before), ElementsAre("gone>gone"));
   EXPECT_THAT(Rows(planned, "name"), ElementsAre("same", "mine", "gone", "planned"));
-  int64_t found = 0;
-  ASSERT_OK(wells->Count(MakeFilter({.text = {{.text = "theirs"}}}), &found));
+  const int64_t found = wells->Count({.text = {{.text = "theirs"}}});
   EXPECT_EQ(found, 1);
 }
 
@@ -191,13 +185,13 @@ TEST(History, KeepsTheEditsOfBranchesInAColumnThatAnotherProgramRenames) {
   for (const auto& [from, to] : {std::pair{"a", "z"}, {"z", "a"}}) {
     SCOPED_TRACE(to);
     file.Sql(Format("ALTER TABLE wells RENAME COLUMN %s TO %s", from, to));
-    Must(file->Refresh());
+    file->Refresh();
     EXPECT_THAT(Rows(planned, to), ElementsAre(value));
     Update(planned, 1, {{"b", "changed"}});
     EXPECT_THAT(Rows(planned, to), ElementsAre(value));
     Update(planned, 1, {{to, value += "+"}});
   }
-  ASSERT_OK(plan->Post("DEFAULT"));
+  plan->Post("DEFAULT");
   EXPECT_THAT(Rows(wells, "a, b"), ElementsAre("first++|changed"));
 }
 
@@ -212,15 +206,15 @@ TEST(History, FollowsNewColumnsWhoeverAddsThem) {
     Update(planned, id, {{"name", "planned"}});
     if (byAnotherProgram) {
       file.Sql("ALTER TABLE wells ADD COLUMN depth MEDIUMINT");
-      Must(file->Refresh());
+      file->Refresh();
     } else {
       TableInfo wanted = *wells->Info();
       wanted.fields.Add({.name = "depth", .type = FieldType::Integer, .nullable = true, .editable = true});
-      Must(file->ChangeClass(wells, wanted));
+      file->ChangeClass(wells, wanted);
     }
     EXPECT_THAT(Rows(planned, "name, depth"), ElementsAre("planned|null"));
     Update(planned, id, {{"depth", 7}});
-    ASSERT_OK(plan->Post("DEFAULT"));
+    plan->Post("DEFAULT");
     EXPECT_THAT(Rows(wells, "name, depth"), ElementsAre("planned|7"));
   }
 }
@@ -230,12 +224,12 @@ TEST(History, NowNeverWaitsAndNeverCoversAnEditThatIsNotSaved) {
   const auto wells = file.Create(Wells(ArchivingOnly));
   const auto reader = file.Connect();
   EditGuard guard(file.Get());
-  ASSERT_OK(guard.Start());
+  guard.Start();
   Insert(wells, {{"name", "pending"}});
   const Moment ofEdit = MomentOf(file.Get());
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
   const Moment generation = MomentOf(reader);
-  ASSERT_OK(guard.Commit());
+  guard.Commit();
   EXPECT_LT(generation, ofEdit);
   EXPECT_THAT(Differences(wells, Change::Insert, generation), ElementsAre(">pending"));
   EXPECT_THAT(Differences(wells, Change::Insert, ofEdit), IsEmpty());
@@ -251,10 +245,9 @@ TEST(Differences, TestTheFilterOnTheImagesNotOnThePresentRows) {
   Update(wells, near, {{"name", "dry"}});
   Delete(wells, near);
   Delete(wells, far);
-  EXPECT_THAT(Differences(wells, Change::Delete, before, MakeFilter({.geometry = ShapeOf(Box(0, 0, 2, 2))})),
+  EXPECT_THAT(Differences(wells, Change::Delete, before, {.geometry = ShapeOf(Box(0, 0, 2, 2))}),
               ElementsAre("near>dry"));
-  EXPECT_THAT(Differences(wells, Change::Delete, before, MakeFilter({.where = "name = 'far'"})),
-              ElementsAre("far>far"));
+  EXPECT_THAT(Differences(wells, Change::Delete, before, {.where = "name = 'far'"}), ElementsAre("far>far"));
 }
 
 TEST(Differences, IgnoreLaterEditsAndFailWhenTheirRowsAreUndone) {
@@ -265,19 +258,14 @@ TEST(Differences, IgnoreLaterEditsAndFailWhenTheirRowsAreUndone) {
   const int64_t saved = Insert(wells, {{"name", "saved"}});
   plan.StartEditing();
   Insert(wells, {{"name", "discarded"}});
-  ComPtr<IDifferenceCursor> cursor;
-  ASSERT_OK(OpenDifferences(wells, Change::Insert, 0, -1, nullptr, cursor.Out()));
+  const ComPtr<IDifferenceCursor> cursor = OpenDifferences(wells, Change::Insert, 0, -1, nullptr);
 
   Update(wells, saved, {{"name", "later"}});
-  ComPtr<IRow> row;
-  Variant name;
-  ASSERT_OK(cursor->Next(nullptr, row.Out(), nullptr));
-  Must(row->GetValue(row->GetFields().Find("name"), &name));
-  EXPECT_EQ(name.Text(), "saved");
+  const ComPtr<IRow> row = cursor->Next()->row;
+  EXPECT_EQ(row->GetValue(row->GetFields().Find("name")).Text(), "saved");
 
-  ASSERT_OK(plan.sessions->StopSessionEditing(false));
-  EXPECT_EQ(cursor->Next(nullptr, row.Out(), nullptr), E_ABORT);
-  EXPECT_EQ(cursor->Next(nullptr, row.Out(), nullptr), E_ABORT);
+  plan.sessions->StopSessionEditing(false);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Guarded([&] { cursor->Next(); }), E_ABORT);
 }
 
 TEST(History, FullTextSearchFindsTheWordsOfItsOwnState) {
@@ -289,8 +277,7 @@ TEST(History, FullTextSearchFindsTheWordsOfItsOwnState) {
   Insert(planned, {{"name", "deep four"}});
   Update(wells, 2, {{"name", "dry two"}});
   Insert(wells, {{"name", "deep five"}});
-  ComPtr<ICursor> cursor;
-  ASSERT_OK(planned->Search(MakeFilter({.text = {{.text = "deep"}}}), true, cursor.Out()));
+  const ComPtr<ICursor> cursor = planned->Search({.text = {{.text = "deep"}}});
   EXPECT_THAT(Rows(cursor, "name"), ElementsAre("deep two", "deep three", "deep four"));
 }
 
@@ -303,19 +290,16 @@ TEST(History, ASearchInABranchGoesOnWhileOtherStatesAreOpenedAndWritten) {
 
   const Branch plan = Branch::Find(file.Connect(), "plan");
   EditGuard guard(plan.workspace);
-  ASSERT_OK(guard.Start());
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> row;
-  ASSERT_OK(plan.Open("wells")->Search(nullptr, true, cursor.Out()));
-  ASSERT_OK(cursor->Next(row.Out()));
+  guard.Start();
+  const ComPtr<ICursor> cursor = plan.Open("wells")->Search();
+  cursor->Next();
   Insert(plan.Open("notes"), {});
   Rows(TableAt(plan.Open("wells"), "", MomentOf(plan.workspace)), "name");
   EXPECT_THAT(Rows(cursor, "name"), ElementsAre("planned"));
 }
 
 std::vector<String> EditedNames(const Branch& branch) {
-  std::vector<ComPtr<IDataset>> datasets;
-  Must(branch->GetEditedDatasets(&datasets));
+  const std::vector<ComPtr<IDataset>> datasets = branch->GetEditedDatasets();
   std::vector<String> names;
   for (const auto& dataset : datasets) names.push_back(dataset->Name() + (query<IEditedDataset>(dataset) ? "" : "?"));
   return names;
@@ -333,13 +317,13 @@ TEST_P(HistoryOfRows, EditedDatasetsAreTheNetChangesOfThisRequestBeforeAndAfterT
     Update(wells, 3, {{"name", "before the request"}});
 
     EditTracker tracker(branch.workspace);
-    ASSERT_OK(tracker.Start());
+    tracker.Start();
     const auto work = query<IUnitOfWork>(branch.workspace);
-    Must(work->Start());
-    Must(work->StartOperation());
+    work->Start();
+    work->StartOperation();
     Insert(branch.Open("aborted"), {});
     Insert(wells, {{"name", "aborted"}});
-    Must(work->AbortOperation());
+    work->AbortOperation();
     Update(wells, 1, {{"name", "first"}});
     Update(wells, 1, {{"name", "second"}});
     Update(wells, 2, {{"name", "doomed"}});
@@ -352,27 +336,23 @@ TEST_P(HistoryOfRows, EditedDatasetsAreTheNetChangesOfThisRequestBeforeAndAfterT
     const auto expectEdits = [&] {
       EXPECT_THAT(EditedNames(branch), ElementsAre("log?", "wells"));
       const auto edited = query<IEditedDataset>(wells);
-      ComPtr<ICursor> rows, current;
-      ASSERT_OK(edited->GetInserted(rows.Out()));
-      EXPECT_THAT(Rows(rows, "name"), ElementsAre("new"));
-      ASSERT_OK(edited->GetUpdated(rows.Out(), current.Out()));
-      EXPECT_THAT(Rows(rows, "name"), ElementsAre("twice", "before the request"));
-      EXPECT_THAT(Rows(current, "name"), ElementsAre("second", "in the request"));
-      ASSERT_OK(edited->GetDeleted(rows.Out()));
-      EXPECT_THAT(Rows(rows, "name"), ElementsAre("deleted"));
+      EXPECT_THAT(Rows(edited->GetInserted(), "name"), ElementsAre("new"));
+      const EditedRows updated = edited->GetUpdated();
+      EXPECT_THAT(Rows(updated.original, "name"), ElementsAre("twice", "before the request"));
+      EXPECT_THAT(Rows(updated.current, "name"), ElementsAre("second", "in the request"));
+      EXPECT_THAT(Rows(edited->GetDeleted(), "name"), ElementsAre("deleted"));
     };
     expectEdits();
-    ASSERT_OK(work->Stop(true));
+    work->Stop(true);
     Update(Branch::Find(file.Connect(), version).Open("wells"), 1, {{"name", "somebody else's"}});
     expectEdits();
 
-    ASSERT_OK(tracker.Start());
-    Must(work->Start());
+    tracker.Start();
+    work->Start();
     Insert(wells, {});
-    Must(work->Stop(false));
-    ComPtr<ICursor> none;
+    work->Stop(false);
     EXPECT_THAT(EditedNames(branch), IsEmpty());
-    EXPECT_EQ(query<IEditedDataset>(wells)->GetInserted(none.Out()), S_FALSE);
+    EXPECT_FALSE(query<IEditedDataset>(wells)->GetInserted());
   }
 }
 

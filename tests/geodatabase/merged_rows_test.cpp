@@ -27,8 +27,7 @@ class MergedRows : public ::testing::Test {
   }
 
   std::vector<String> Conflicts() {
-    std::vector<ConflictClass> classes;
-    Must((*plan)->GetConflicts(&classes));
+    const std::vector<ConflictClass> classes = (*plan)->GetConflicts();
     std::vector<String> found;
     for (const ConflictClass& of : classes) {
       for (const int64_t id : of.updateUpdate) found.push_back(Format("%d merged", id));
@@ -87,7 +86,7 @@ TEST_F(MergedRows, AreCalculatedAnewAndStayWholeWhereNoEditMayMakeThem) {
   plan->Reconcile();
   EXPECT_EQ(Rows(planned, "a, b, total, kind, species, colour, size"), expected);
   EXPECT_EQ(Conflicts(), conflicts);
-  ASSERT_OK((*plan)->Post(""));
+  (*plan)->Post("");
   EXPECT_EQ(Rows(main, "a, b, total, kind, species, colour, size"), expected);
 }
 
@@ -97,7 +96,7 @@ TEST_F(MergedRows, ThatAddNothingToDefaultsAreNoChangeOfTheVersion) {
   Update(main, 1, {{"a", 2}, {"b", 2}});
   EXPECT_FALSE(plan->Reconcile());
   Delete(main, 1);
-  ASSERT_OK((*plan)->Post(""));
+  (*plan)->Post("");
   EXPECT_THAT(Rows(main, "a"), IsEmpty());
 }
 
@@ -107,11 +106,11 @@ TEST_F(MergedRows, PassOnUniqueValuesInAnyOrder) {
   // Rows 1 and 2 exchange theirs; 3 takes that of 4, which takes a new one.
   const std::pair<int64_t, const char*> steps[] = {{1, "T"}, {2, "1"}, {1, "2"}, {4, "Z"}, {3, "4"}};
   for (const auto& [id, code] : steps) Update(planned, id, {{"code", code}});
-  ASSERT_OK((*plan)->Post(""));
+  (*plan)->Post("");
   EXPECT_THAT(Rows(main, "code"), ElementsAre("2", "1", "4", "Z"));
 
   Update(planned, 1, {{"code", "4"}});
-  EXPECT_EQ((*plan)->Post(""), E_FIELD_VALUE);
+  EXPECT_EQ(Guarded([&] { (*plan)->Post(""); }), E_FIELD_VALUE);
   EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()), HasSubstr("of poles cannot be posted: UNIQUE"));
   EXPECT_THAT(Rows(main, "code"), ElementsAre("2", "1", "4", "Z"));
 }
@@ -128,7 +127,7 @@ TEST_F(MergedRows, StandThereOnceUnderEachGlobalId) {
   EXPECT_TRUE(plan->Reconcile());
   EXPECT_THAT(Rows(planned, "name"), ElementsAre("mine", "my new"));
   EXPECT_THAT(Conflicts(), ElementsAre("1 kept", "3 deleted", "4 deleted"));
-  ASSERT_OK((*plan)->Post(""));
+  (*plan)->Post("");
   EXPECT_THAT(Rows(main, "name"), ElementsAre("mine", "my new"));
 }
 
@@ -147,7 +146,7 @@ TEST_F(MergedRows, TakeOverWhatIsRelatedToARowThatDefaultAddedAgain) {
   Insert(pairs, {{"origin_id", 1}, {"destination_id", 2}});
 
   EXPECT_TRUE(plan->Reconcile());
-  ASSERT_OK((*plan)->Post(""));
+  (*plan)->Post("");
   EXPECT_THAT(Rows(main, "name"), ElementsAre("mine"));
   EXPECT_THAT(Rows(visits, "well"), ElementsAre("1"));
   EXPECT_THAT(Rows(parts, "well"), ElementsAre("1"));
@@ -157,14 +156,13 @@ TEST_F(MergedRows, TakeOverWhatIsRelatedToARowThatDefaultAddedAgain) {
 TEST_F(MergedRows, MoveTheRecordedExtentOnlyOnceTheyArePosted) {
   const auto main = Create(Class("wells").Points(), {{{"shape", Point(1, 1)}}});
   const auto right = [](ITable* table) {
-    Envelope extent;
-    Must(table->GetExtent(&extent));
+    const Envelope extent = table->GetExtent();
     return extent.xMax;
   };
   Update(planned, 1, {{"shape", Point(50, 1)}});
   EXPECT_EQ(right(main), 1);
   EXPECT_EQ(right(planned), 50);
-  ASSERT_OK((*plan)->Post(""));
+  (*plan)->Post("");
   EXPECT_EQ(right(main), 50);
 }
 
@@ -173,7 +171,7 @@ TEST_F(MergedRows, AreComparedWithWhatBothSidesLastHad) {
   const Moment start = MomentOf(file.Get());
   Insert(planned, {{"name", "new"}});
   Update(planned, 1, {{"name", "posted"}});
-  ASSERT_OK((*plan)->PostRows({{"wells", {1, 3}}}));
+  (*plan)->PostRows({{"wells", {1, 3}}});
   const Moment posted = MomentOf(file.Get());
   for (const int64_t id : {1, 2, 3}) {
     Update(planned, id, {{"name", "mine"}});
@@ -182,10 +180,10 @@ TEST_F(MergedRows, AreComparedWithWhatBothSidesLastHad) {
   ASSERT_TRUE(plan->Reconcile());
   std::vector<String> common;
   for (const int64_t id : {1, 2, 3}) {
-    Moment moment = 0;
-    ASSERT_OK(GetCommonMoment(planned, id, &moment));
-    EXPECT_LE(moment, id == 2 ? start : posted);
-    common.push_back(ValueOf(TableAt(main, "", moment), id, "name").AsText());
+    const std::optional<Moment> moment = GetCommonMoment(planned, id);
+    ASSERT_TRUE(moment);
+    EXPECT_LE(*moment, id == 2 ? start : posted);
+    common.push_back(ValueOf(TableAt(main, "", *moment), id, "name").AsText());
   }
   EXPECT_THAT(common, ElementsAre("posted", "old", "new"));
 }
@@ -194,9 +192,9 @@ TEST_F(MergedRows, GiveUpWhenTheTimeIsUpAlsoInASession) {
   Create(Class("wells").Text("name"), {});
   const Guid session = plan->StartEditing();
   const DeadlineScope limit({.milliseconds = 500});
-  ASSERT_OK(plan->sessions->Resume(session, true));
+  plan->sessions->Resume(session, true);
   EditGuard guard(plan->workspace);
-  Must(guard.Start());
+  guard.Start();
   std::this_thread::sleep_for(std::chrono::milliseconds(510));
   EXPECT_EQ(TryInsert(planned), E_ABORT) << "each row is over before SQLite looks at the clock";
 }

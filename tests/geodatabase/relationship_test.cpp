@@ -10,9 +10,7 @@ using ::testing::IsEmpty;
 using ::testing::Pair;
 
 std::vector<std::pair<int64_t, int64_t>> PairsOf(IRelationshipClass* relationship, const IdSet& ids, Role role) {
-  std::vector<std::pair<int64_t, int64_t>> pairs;
-  Must(relationship->Pairs(ids, role, &pairs));
-  return pairs;
+  return relationship->Pairs(ids, role);
 }
 
 class RelationshipClass : public ::testing::Test {
@@ -37,17 +35,15 @@ TEST_F(RelationshipClass, OneToManyIsWalkedFromBothSides) {
   EXPECT_THAT(PairsOf(residents, {3, 4}, Role::Destination), ElementsAre(Pair(3, 2)));
   EXPECT_THAT(PairsOf(residents, {}, Role::Origin), IsEmpty());
   EXPECT_FALSE(query<ITable>(residents));
-  ComPtr<ITable> origin;
-  ASSERT_OK(residents->GetOriginClass(origin.Out()));
+  const ComPtr<ITable> origin = residents->GetOriginClass();
   EXPECT_TRUE(SameObject(origin, houses));
 
   QueryFilter filter;
   filter.where = "name <> 'Bram'";
   filter.orderBy = "name DESC";
-  ComPtr<ICursor> rows;
-  ASSERT_OK(residents->Related({1, 2}, Role::Origin, MakeFilter(filter), rows.Out()));
+  ComPtr<ICursor> rows = residents->Related({1, 2}, Role::Origin, filter);
   EXPECT_THAT(Rows(rows, "name"), ElementsAre("Cora", "Ada"));
-  ASSERT_OK(residents->Related({3}, Role::Origin, nullptr, rows.Out()));
+  rows = residents->Related({3}, Role::Origin);
   EXPECT_THAT(Rows(rows, "name"), IsEmpty());
 }
 
@@ -68,12 +64,11 @@ TEST_F(RelationshipClass, ManyToManyIsATableWithItsOriginsHistory) {
 TEST_F(RelationshipClass, ReadsTheStateOfItsWorkspace) {
   const auto residents = database.Relate("residents", houses, people, "home");
   RowState before;
-  Must(database->GetMoment(&before.moment));
+  before.moment = database->GetMoment();
   Update(people, 2, {{"home", ValueOf(houses, 3, "global_id")}});
-  ComPtr<IWorkspace> past;
   ComPtr<IRelationshipClass> then;
-  Must(database->At(before, past.Out()));
-  ASSERT_OK(past->OpenRelationshipClass("residents", then.Out()));
+  const ComPtr<IWorkspace> past = database->At(before);
+  then = past->OpenRelationshipClass("residents");
   EXPECT_THAT(PairsOf(then, {2}, Role::Destination), ElementsAre(Pair(2, 1)));
   EXPECT_THAT(PairsOf(residents, {2}, Role::Destination), ElementsAre(Pair(2, 3)));
 }
@@ -83,13 +78,11 @@ TEST_F(RelationshipClass, ASideWithoutHistoryIsReadAsItIsAtAPastMoment) {
   database.Relate("pets_of", people, pets, "owner");
   Insert(pets, {{"name", "Rex"}, {"owner", 2}});
   RowState before;
-  Must(database->GetMoment(&before.moment));
-  ComPtr<IWorkspace> past;
+  before.moment = database->GetMoment();
   ComPtr<IRelationshipClass> then;
-  Must(database->At(before, past.Out()));
-  Must(past->OpenRelationshipClass("pets_of", then.Out()));
-  ComPtr<ICursor> rows;
-  ASSERT_OK(then->Related({2}, Role::Origin, nullptr, rows.Out()));
+  const ComPtr<IWorkspace> past = database->At(before);
+  then = past->OpenRelationshipClass("pets_of");
+  const ComPtr<ICursor> rows = then->Related({2}, Role::Origin);
   EXPECT_THAT(Rows(rows, "name"), ElementsAre("Rex"));
 }
 
@@ -99,9 +92,9 @@ TEST_F(RelationshipClass, KeysMustExistAndFit) {
   wanted.destination = people->Id();
   ComPtr<IRelationshipClass> made;
   wanted.originForeignKey = "nothing";
-  EXPECT_EQ(database->CreateRelationshipClass("r", wanted, made.Out()), E_NO_SUCH_FIELD);
+  EXPECT_EQ(Guarded([&] { database->CreateRelationshipClass("r", wanted); }), E_NO_SUCH_FIELD);
   wanted.originForeignKey = "name";
-  EXPECT_EQ(database->CreateRelationshipClass("r", wanted, made.Out()), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { database->CreateRelationshipClass("r", wanted); }), E_INVALIDARG);
   EXPECT_THAT(houses->Info()->relationships, IsEmpty());
 }
 

@@ -14,36 +14,29 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
-HRESULT Put(IRow* row, const Values& values) {
-  for (const auto& [name, value] : values) RETURN_IF_FAILED(row->PutValue(row->GetFields().Find(name), value));
-  return S_OK;
+void Put(IRow* row, const Values& values) {
+  for (const auto& [name, value] : values) row->PutValue(row->GetFields().Find(name), value);
 }
 
 ComPtr<IRow> NewRow(ITable* table, const Values& values = {}) {
-  ComPtr<IRow> row;
-  Must(table->CreateRow(row.Out()));
-  Must(Put(row, values));
+  const ComPtr<IRow> row = table->CreateRow();
+  Put(row, values);
   return row;
 }
 
 HRESULT TryInsert(ITable* table, const Values& values) {
-  const ComPtr<IRow> row = NewRow(table);
-  RETURN_IF_FAILED(Put(row, values));
-  return row->Store();
+  return Guarded([&] { NewRow(table, values)->Store(); });
 }
 
 HRESULT TryUpdate(ITable* table, int64_t id, const Values& values) {
-  ComPtr<IRow> row;
-  RETURN_IF_FAILED(table->GetRow(id, row.Out()));
-  RETURN_IF_FAILED(Put(row, values));
-  return row->Store();
+  return Guarded([&] {
+    const ComPtr<IRow> row = table->GetRow(id);
+    Put(row, values);
+    row->Store();
+  });
 }
 
-ComPtr<IQueryFilter> Where(std::string_view condition) {
-  ComPtr<IQueryFilter> filter = MakeFilter();
-  filter->Value().where = condition;
-  return filter;
-}
+QueryFilter Where(std::string_view condition) { return {.where = String(condition)}; }
 
 Variant Geometry(Shape shape) { return MakeGeometry(std::move(shape)); }
 
@@ -72,10 +65,9 @@ TEST_F(RowEditingTest, TheGeodatabaseFillsIdsMeasuresAndTracking) {
   const auto lots = town.Create(Class("lots").Polygons().Measures().Text("name").Default("new").Tracked());
   SignIn("ann");
   const auto row = NewRow(lots, {{"shape", Box(0, 0, 2, 3)}});
-  ASSERT_OK(row->Store());
+  row->Store();
   EXPECT_EQ(row->Id(), 1);
-  Variant globalId;
-  ASSERT_OK(row->GetValue(lots->Info()->globalId, &globalId));
+  const Variant globalId = row->GetValue(lots->Info()->globalId);
   EXPECT_TRUE(GuidOf(globalId.Text()));
   EXPECT_THAT(Rows(lots, "name, shape_length, shape_area, creator, editor"), ElementsAre("new|10|6|ann|ann"));
   const Variant created = ValueOf(lots, 1, "created");
@@ -158,7 +150,7 @@ TEST_F(RowEditingTest, RulesCalculateAndRefuse) {
   ASSERT_OK(TryUpdate(trees, 1, {{"n", 3}}));
   EXPECT_EQ(TryUpdate(trees, 1, {{"n", 30}}), E_FIELD_VALUE);
   EXPECT_THAT(Explain(E_FIELD_VALUE), HasSubstr("Too dear."));
-  EXPECT_EQ(trees->DeleteRows(Where("n > 0")), E_FIELD_VALUE);
+  EXPECT_EQ(Guarded([&] { trees->DeleteRows(Where("n > 0")); }), E_FIELD_VALUE);
   EXPECT_THAT(Rows(trees, "label, worth"), ElementsAre("oak1|21", "elm2|null"));
 }
 
@@ -175,13 +167,12 @@ TEST_F(RowEditingTest, DeletesTakePartsAttachmentsAndPairsAlongOrNothing) {
   plan.name = "plan.txt", plan.contentType = "text/plain", plan.data = "x";
   for (const char* room : {"hall", "safe"}) {
     const int64_t house = Insert(houses, {{"name", room}});
-    int64_t file = 0;
-    ASSERT_OK(files->Add(Insert(rooms, {{"house", house}, {"name", room}}), plan, &file));
+    files->Add(Insert(rooms, {{"house", house}, {"name", room}}), plan);
     Insert(pairs, {{"origin_id", Insert(notes, {{"house", house}})}, {"destination_id", house}});
   }
 
-  EXPECT_EQ(houses->DeleteRows(Where("1 = 1")), E_FIELD_VALUE);
-  EXPECT_EQ(houses->DeleteRows(Where(" ")), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { houses->DeleteRows(Where("1 = 1")); }), E_FIELD_VALUE);
+  EXPECT_EQ(Guarded([&] { houses->DeleteRows(Where(" ")); }), E_INVALIDARG);
   EXPECT_THAT(Rows(rooms, "name"), ElementsAre("hall", "safe"));
   Delete(houses, 1);
   EXPECT_THAT(Rows(rooms, "name"), ElementsAre("safe"));
@@ -194,26 +185,23 @@ TEST_F(RowEditingTest, PartsInACircleAreDeletedOnce) {
   const auto parts = town.Create(Class("parts").Integer("whole"));
   town.Relate("made_of", parts, parts, "whole", true);
   for (int whole : {3, 1, 2, 0}) Insert(parts, {{"whole", whole}});
-  ASSERT_OK(parts->DeleteRows(Where("whole > 1")));
+  parts->DeleteRows(Where("whole > 1"));
   EXPECT_THAT(Rows(parts, "object_id"), ElementsAre("4"));
 }
 
 TEST_F(RowEditingTest, AnUpdateCursorMeetsEachRowOnceAndPassesOverThoseGone) {
   const auto wells = town.Create(Class("wells").Integer("depth").Indexed().Text("name"));
   for (int depth : {1, 2, 3, 4}) Insert(wells, {{"depth", depth}, {"name", "kept"}});
-  const auto filter = Where("depth > 0");
-  filter->Value().subFields = filter->Value().orderBy = "depth";
-  ComPtr<ICursor> cursor;
-  ASSERT_OK(wells->OpenForUpdate(filter, cursor.Out()));
+  ComPtr<ICursor> cursor = wells->OpenForUpdate({.subFields = "depth", .where = "depth > 0", .orderBy = "depth"});
   Delete(wells, 2);
-  for (ComPtr<IRow> row; cursor->Next(row.Out()) == S_OK;) {
-    ASSERT_OK(Put(row, {{"depth", row->Id() + 10}}));
-    ASSERT_OK(row->Id() == 3 ? cursor->Delete() : cursor->Update(row));
+  while (const ComPtr<IRow> row = cursor->NextRow()) {
+    Put(row, {{"depth", row->Id() + 10}});
+    row->Id() == 3 ? cursor->Delete() : cursor->Update(row);
   }
   EXPECT_THAT(Rows(wells, "depth, name"), ElementsAre("11|kept", "14|kept"));
 
-  ASSERT_OK(wells->Search(nullptr, false, cursor.Out()));
-  EXPECT_EQ(cursor->Delete(), E_NOTIMPL);
+  cursor = wells->Search({}, false);
+  EXPECT_EQ(Guarded([&] { cursor->Delete(); }), E_NOTIMPL);
 }
 
 TEST_F(RowEditingTest, OneRowServesManyBufferedInsertsThatFlushCommits) {
@@ -221,17 +209,16 @@ TEST_F(RowEditingTest, OneRowServesManyBufferedInsertsThatFlushCommits) {
   const auto fill = [&](IInsertCursor* cursor) {
     const auto row = NewRow(wells);
     for (int depth : {1, 99, 2}) {
-      ASSERT_OK(Put(row, {{"depth", depth}}));
-      EXPECT_EQ(cursor->Insert(row, nullptr), depth == 99 ? E_FIELD_VALUE : S_OK);
+      Put(row, {{"depth", depth}});
+      EXPECT_EQ(Guarded([&] { cursor->Insert(row); }), depth == 99 ? E_FIELD_VALUE : S_OK);
     }
   };
-  ComPtr<IInsertCursor> cursor;
-  ASSERT_OK(wells->OpenInsert(true, cursor.Out()));
+  ComPtr<IInsertCursor> cursor = wells->OpenInsert(true);
   fill(cursor);
-  ASSERT_OK(wells->OpenInsert(true, cursor.Out()));
+  cursor = wells->OpenInsert(true);
   fill(cursor);
   EXPECT_THAT(town.Sql("SELECT depth FROM wells"), IsEmpty());
-  ASSERT_OK(cursor->Flush());
+  cursor->Flush();
   EXPECT_THAT(town.Sql("SELECT depth FROM wells"), ElementsAre("1", "2"));
 }
 
@@ -243,59 +230,52 @@ TEST_F(RowEditingTest, ACopyKeepsItsIdsAndTracking) {
   SignIn("bob");
   TestGeodatabase replica;
   const auto copies = replica.Create(Class("wells").Points().Tracked());
-  ComPtr<IRow> row;
-  ASSERT_OK(wells->GetRow(2, row.Out()));
-  ComPtr<IInsertCursor> cursor;
-  ASSERT_OK(copies->OpenInsert(false, cursor.Out()));
-  ASSERT_OK(cursor->InsertWithId(row));
+  ComPtr<IRow> row = wells->GetRow(2);
+  const ComPtr<IInsertCursor> cursor = copies->OpenInsert(false);
+  cursor->InsertWithId(row);
   constexpr std::string_view kAll = "object_id, global_id, shape, creator, created, editor";
   EXPECT_EQ(Rows(copies, kAll), Rows(wells, kAll, "object_id = 2"));
 
   for (int64_t id : {int64_t{0}, int64_t{2}, (int64_t{1} << 52) + 1}) {
     row = NewRow(copies);
-    ASSERT_OK(row->PutRaw(copies->Info()->objectId, id));
-    EXPECT_EQ(cursor->InsertWithId(row), E_FIELD_VALUE) << id;
+    row->PutRaw(copies->Info()->objectId, id);
+    EXPECT_EQ(Guarded([&] { cursor->InsertWithId(row); }), E_FIELD_VALUE) << id;
   }
 }
 
 TEST_F(RowEditingTest, ReservedIdsAreNeverGivenToOthers) {
   const auto wells = town.Create(Class("wells"));
-  int64_t first = 0, count = 0;
-  EXPECT_EQ(wells->ReserveIds("", 5, &first, &count), E_INVALIDARG);
-  ASSERT_OK(wells->ReserveIds("mine", 5, &first, &count));
+  EXPECT_EQ(Guarded([&] { wells->ReserveIds("", 5); }), E_INVALIDARG);
+  const int64_t first = wells->ReserveIds("mine", 5).first;
   EXPECT_EQ(first, 1);
-  EXPECT_EQ(wells->ReturnIds("yours", first), E_INVALIDARG);
-  EXPECT_OK(wells->ReturnIds("mine", first));
-  EXPECT_EQ(wells->ReturnIds("mine", first), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { wells->ReturnIds("yours", first); }), E_INVALIDARG);
+  wells->ReturnIds("mine", first);
+  EXPECT_EQ(Guarded([&] { wells->ReturnIds("mine", first); }), E_INVALIDARG);
   EXPECT_EQ(Insert(wells, {}), 6);
-  ASSERT_OK(wells->ReserveIds("mine", 2, &first, &count));
-  EXPECT_EQ(first, 7);
+  EXPECT_EQ(wells->ReserveIds("mine", 2).first, 7);
 }
 
 TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
   const auto wells = town.Create(Class("wells").Points());
-  Envelope extent;
-  ASSERT_OK(wells->GetExtent(&extent));
+  const Envelope extent = wells->GetExtent();
   EXPECT_TRUE(extent.IsEmpty() && extent.reference);
   Date never = 1, inserted = 0, deleted = 0;
-  ASSERT_OK(wells->GetLastEdit(&never));
+  never = wells->GetLastEdit();
   EXPECT_EQ(never, 0);
 
   const auto work = query<IUnitOfWork>(town.Get());
-  ASSERT_OK(work->Start());
+  work->Start();
   Insert(wells, {{"shape", Point(1, 2)}});
-  ASSERT_OK(work->StartOperation());
+  work->StartOperation();
   Insert(wells, {{"shape", Point(900, 900)}});
-  ASSERT_OK(work->AbortOperation());
+  work->AbortOperation();
   Insert(wells, {{"shape", Point(3, 4)}});
-  ASSERT_OK(work->Stop(true));
-  ASSERT_OK(wells->GetLastEdit(&inserted));
+  work->Stop(true);
+  inserted = wells->GetLastEdit();
   Delete(wells, 1);
-  ASSERT_OK(wells->GetLastEdit(&deleted));
+  deleted = wells->GetLastEdit();
   EXPECT_GT(deleted, inserted);
-  int64_t rows = 0;
-  ASSERT_OK(wells->Estimate(&rows, nullptr));
-  EXPECT_EQ(rows, 1);
+  EXPECT_EQ(wells->EstimateCount(), 1);
   EXPECT_THAT(
       town.Sql("SELECT min_x = 1, min_y = 2, max_x = 3, max_y = 4 FROM gpkg_contents WHERE table_name = 'wells'"),
       ElementsAre("1|1|1|1"));
@@ -305,12 +285,11 @@ TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
 TEST_F(RowEditingTest, AnExtentThatIsNotRecordedIsMeasuredExactly) {
   const auto wells = town.Create(Class("wells").Points());
   EditGuard unit(town.Get());
-  ASSERT_OK(unit.Start());
+  unit.Start();
   for (int i = 0; i < 200; ++i) Insert(wells, {{"shape", Point(-500'000.01 + i, 5'800'000.01 + i * 37 % 200)}});
-  ASSERT_OK(unit.Commit());
+  unit.Commit();
   town.Sql("UPDATE gpkg_contents SET min_x = NULL");
-  Envelope extent;
-  ASSERT_OK(wells->GetExtent(&extent));
+  const Envelope extent = wells->GetExtent();
   EXPECT_THAT((std::array{extent.xMin, extent.yMin, extent.xMax, extent.yMax}),
               ElementsAre(-500'000.01, 5'800'000.01, -500'000.01 + 199, 5'800'000.01 + 199));
 }
@@ -330,8 +309,7 @@ TEST_F(RowEditingTest, ListenersHearOfRowsThatWereWritten) {
     HRESULT OnDelete(IRow* row) noexcept override { return Hear("delete", row); }
     HRESULT OnChange(IRow* row) noexcept override { return Hear("change", row); }
     HRESULT Hear(String event, IRow* row) {
-      Variant depth;
-      Must(row->GetValue(row->GetFields().Find("depth"), &depth));
+      const Variant depth = row->GetValue(row->GetFields().Find("depth"));
       heard.push_back(event + " " + std::to_string(row->Id()) + " " + depth.AsText());
       return E_FAIL;
     }
@@ -339,13 +317,13 @@ TEST_F(RowEditingTest, ListenersHearOfRowsThatWereWritten) {
   };
   const auto wells = town.Create(Class("wells").Integer("depth", Range("depths", 0, 9)));
   const auto listener = Make<Listener>();
-  ASSERT_OK(wells->Advise(listener));
+  wells->Advise(listener);
   Insert(wells, {{"depth", 1}});
   Insert(town.Create(Class("others").Integer("depth")), {});
   EXPECT_EQ(TryUpdate(wells, 1, {{"depth", 99}}), E_FIELD_VALUE);
   Update(wells, 1, {{"depth", 2}});
   Delete(wells, 1);
-  ASSERT_OK(wells->Unadvise(listener));
+  wells->Unadvise(listener);
   Insert(wells, {});
   EXPECT_THAT(listener->heard, ElementsAre("create 1 1", "change 1 2", "delete 1 2"));
 }
@@ -359,13 +337,13 @@ TEST_F(RowEditingTest, AControllerSeesEachChangeAndMayRefuseIt) {
     const int depth = change.table->Info()->fields.Find("depth");
     const auto text = [&](const Cell* row) { return row ? std::to_string(row[depth].i) : "-"; };
     seen.push_back(text(change.before) + ">" + text(change.after));
-    return change.after && change.after[depth].i == 13 ? E_IN_TOPOLOGY : S_OK;
+    if (change.after && change.after[depth].i == 13) Fail(E_IN_TOPOLOGY);
   };
   RegisterDatasetKind(kind);
   const auto wells = town.Create(Class("wells").Integer("depth"));
   town.Sql("INSERT INTO kelvo_dataset(id, guid, name, type) VALUES(50, '" + GuidText(NewGuid()) + "', 'net', 43)");
   town.Sql("UPDATE kelvo_geodatabase SET version = version + 1");
-  ASSERT_OK(PutControl(town.Get(), 50, {.classes = {{.classId = wells->Id()}}}));
+  PutControl(town.Get(), 50, {.classes = {{.classId = wells->Id()}}});
 
   Insert(wells, {{"depth", 1}});
   EXPECT_EQ(TryUpdate(wells, 1, {{"depth", 13}}), E_IN_TOPOLOGY);
@@ -389,7 +367,7 @@ TEST(ForeignEditingTest, AnEditThatTheFileIgnoresIsNoSuccess) {
   for (const char* code : {"a", "b"}) Insert(table, {{"code", code}});
   EXPECT_EQ(TryInsert(table, {{"code", "a"}}), E_FIELD_VALUE);
   EXPECT_EQ(TryUpdate(table, 2, {{"code", "a"}}), E_FIELD_VALUE);
-  EXPECT_EQ(table->DeleteRows(Where("code = 'a'")), E_FIELD_VALUE);
+  EXPECT_EQ(Guarded([&] { table->DeleteRows(Where("code = 'a'")); }), E_FIELD_VALUE);
 }
 
 TEST(ForeignEditingTest, TheFileKeepsItsOwnFormsAndDefaults) {

@@ -26,9 +26,8 @@ ComPtr<IPropertySet> Attributes(const Values& values) {
 String Edit(ITable* table, RowMapping how, int64_t id, const Values& values, const Variant& shape = {}) {
   how.insert = id == 0;
   RowMapper mapper;
-  ComPtr<IRow> row;
   Must(mapper.Init(table, how));
-  Must(how.insert ? table->CreateRow(row.Out()) : table->GetRow(id, row.Out()));
+  const ComPtr<IRow> row = how.insert ? table->CreateRow() : table->GetRow(id);
   const auto attributes = Attributes(values);
   const auto geometry = query<IGeometry>(shape.Object());
   EditError error;
@@ -37,7 +36,7 @@ String Edit(ITable* table, RowMapping how, int64_t id, const Values& values, con
     EXPECT_EQ(error.code, ErrorOf(how.insert ? EditErrorKind::NotAdded : EditErrorKind::NotUpdated).code);
     return error.text;
   }
-  return Succeeded(row->Store()) ? "" : ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
+  return Succeeded(Guarded([&] { row->Store(); })) ? "" : ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
 }
 
 Variant AsValue(const Shape& shape) { return MakeGeometry(shape); }
@@ -83,15 +82,15 @@ TEST_F(Mapper, OneRowObjectServesAllInsertsWithoutCarryingOver) {
   ComPtr<IRow> row;
   ComPtr<IInsertCursor> cursor;
   ASSERT_OK(mapper.Init(pipes, how));
-  Must(pipes->CreateRow(row.Out()));
-  Must(pipes->OpenInsert(true, cursor.Out()));
+  row = pipes->CreateRow();
+  cursor = pipes->OpenInsert(true);
   for (const Values& values :
        {Values{{"NAME", "a"}, {"kind", 2}, {"note", "first"}},
         Values{{"bore", "35"}, {"name", "b"}, {"object_id", 77}, {"creator", "eve"}, {"x", 1}}}) {
     ASSERT_OK(mapper.Write(Attributes(values), nullptr, row, nullptr));
-    ASSERT_OK(cursor->Insert(row, nullptr));
+    cursor->Insert(row);
   }
-  ASSERT_OK(cursor->Flush());
+  cursor->Flush();
   EXPECT_THAT(Rows(pipes, "object_id, kind, name, bore, note, creator"),
               ElementsAre("1|2|a|400|first|ada", "2|1|b|35|null|ada"));
 }
@@ -106,13 +105,9 @@ TEST_F(Mapper, AnUpdateTouchesOnlyWhatIsGivenAndPublished) {
   EXPECT_EQ(Edit(pipes, how, 1, {{"name", Variant()}, {"bore", nullptr}, {"note", "told"}}), "");
   EXPECT_THAT(Rows(pipes, "name, bore, note, creator, editor"), ElementsAre("a|null|secret|ada|bram"));
 
-  ComPtr<IRow> row;
-  Must(pipes->GetRow(1, row.Out()));
-  bool allowed = false;
-  ASSERT_OK(MayAccess(row, "ADA", row->GetFields().Find("creator"), &allowed));
-  EXPECT_TRUE(allowed);
-  ASSERT_OK(MayAccess(row, "bram", row->GetFields().Find("creator"), &allowed));
-  EXPECT_FALSE(allowed);
+  const ComPtr<IRow> row = pipes->GetRow(1);
+  EXPECT_TRUE(MayAccess(row, "ADA", row->GetFields().Find("creator")));
+  EXPECT_FALSE(MayAccess(row, "bram", row->GetFields().Find("creator")));
 }
 
 TEST_F(Mapper, MovesDatesAndShapesIntoTheClassesTerms) {
@@ -187,13 +182,12 @@ TEST_F(ContingentValues, OnlyListedCombinationsComeIn) {
 TEST_F(ContingentValues, AreAnsweredInBothFormats) {
   database.Create(Class("plain"));
   const LayerClass layers[] = {{3, "plain"}, {7, "POLES"}};
-  Variant answer;
-  ASSERT_OK(database->QueryContingentValues(layers, "JSON", &answer));
+  Variant answer = database->QueryContingentValues(layers, "JSON");
   EXPECT_THAT(String(answer.Text()),
               ::testing::StartsWith(R"({"layers":[{"id":7,"fieldGroups":[{"name":"build","restrictive":true,)"
                                     R"("fields":["material","height"],"contingentValues":[{"values":[)"
                                     R"({"type":"code","code":"wood"},{"type":"range","min":5,"max":12}]},)"));
-  ASSERT_OK(database->QueryContingentValues(layers, "pbf", &answer));
+  answer = database->QueryContingentValues(layers, "pbf");
   kelvoPBuffer::ContingentValues message;
   ASSERT_TRUE(message.ParseFromString(String(answer.Bytes())));
   EXPECT_EQ(message.layers(0).fieldgroups(0).contingentvalues(0).values(1).high().integer(), 12);

@@ -14,13 +14,12 @@ TEST(Sample, IsReadAndEditedByThisProgram) {
   EXPECT_EQ(Rows(inspections, "creator").at(0), "forester");
   const size_t inspected = Rows(inspections, "object_id").size();
   Moment before = 0, after = 0;
-  Must(town->GetMoment(&before));
+  before = town->GetMoment();
   Delete(trees, 3);
-  Must(town->GetMoment(&after));
+  after = town->GetMoment();
 
   EXPECT_EQ(Rows(inspections, "object_id").size(), inspected - 2);
-  DifferenceIds changes;
-  ASSERT_OK(GetDifferenceIds(trees, before, after, &changes));
+  const DifferenceIds changes = GetDifferenceIds(trees, before, after);
   EXPECT_EQ(changes.deletes, IdSet{3});
 
   const TestGeodatabase fresh;

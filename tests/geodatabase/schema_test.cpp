@@ -17,17 +17,14 @@ using ::testing::IsEmpty;
 using ::testing::Not;
 
 TableInfoPtr InfoAfterReopening(const TestGeodatabase& database, std::string_view name) {
-  ComPtr<ITable> table;
-  Must(database.Connect()->OpenTable(name, table.Out()));
+  const ComPtr<ITable> table = database.Connect()->OpenTable(name);
   return table->Info();
 }
 
 int64_t CountWithWord(ITable* table, const String& word) {
   QueryFilter filter;
   filter.text.emplace_back().text = word;
-  int64_t count = 0;
-  Must(table->Count(MakeFilter(filter), &count));
-  return count;
+  return table->Count(filter);
 }
 
 Class Pipes() {
@@ -86,10 +83,9 @@ TEST(ForeignReferences, ATableWithoutOneIsNeitherCoarseNorTakenForTheGlobe) {
       "UPDATE gpkg_contents SET min_x = 9, max_x = 10, min_y = 50, max_y = 51 WHERE table_name = 'degrees';"
       "UPDATE gpkg_contents SET min_x = 900, max_x = 1000, min_y = 50, max_y = 51 WHERE table_name = 'metres';");
   const auto referenceOf = [&](const char* name) {
-    ComPtr<ITable> table;
     ComPtr<ISpatialReference> reference;
-    Must(database->OpenTable(name, table.Out()));
-    Must(table->GetSpatialReference(reference.Out()));
+    const ComPtr<ITable> table = database->OpenTable(name);
+    reference = table->GetSpatialReference();
     return reference;
   };
   EXPECT_EQ(referenceOf("degrees")->Tolerance().xy, Reference(kWgs84)->Tolerance().xy);
@@ -132,9 +128,8 @@ TEST(CreateClass, KeepsTolerancesAndTheVerticalReference) {
   TestGeodatabase database;
   Class masts("masts");
   masts.Shapes(GeometryType::Point, 25832, true);
-  ComPtr<ISpatialReference> read;
   masts.reference = WithTolerances(FindReference(25832, 7837), {.xy = 0.05});
-  ASSERT_OK(database.Create(masts)->GetSpatialReference(read.Out()));
+  const ComPtr<ISpatialReference> read = database.Create(masts)->GetSpatialReference();
   EXPECT_EQ(read->VerticalCode(), 7837);
   EXPECT_EQ(read->Tolerance().xy, 0.05);
 }
@@ -157,8 +152,7 @@ TEST(CreateClass, RefusesWhatCannotBeBuiltAndLeavesNothing) {
       {Class("t").Constraint("nothing > 1", ""), "nothing"},
   };
   for (const auto& [wanted, text] : cases) {
-    ComPtr<ITable> table;
-    const HRESULT result = database->CreateClass(wanted.info, nullptr, table.Out());
+    const HRESULT result = Guarded([&] { database->CreateClass(wanted.info, nullptr); });
     EXPECT_TRUE(Failed(result)) << text;
     EXPECT_THAT(Explain(result), HasSubstr(text));
   }
@@ -169,11 +163,11 @@ TEST(CreateClass, IsUndoneWithItsUnitOfWork) {
   TestGeodatabase database;
   {
     EditGuard edit(database.Get());
-    ASSERT_OK(edit.Start());
+    edit.Start();
     Insert(database.Create(Class("draft").History(Registration::BranchVersioned)), {});
   }
   ComPtr<ITable> table;
-  EXPECT_EQ(database->OpenTable("draft", table.Out()), E_NOT_FOUND);
+  EXPECT_EQ(Guarded([&] { database->OpenTable("draft"); }), E_NOT_FOUND);
   EXPECT_THAT(Rows(database.Create(Class("draft").Text("name")), "name"), IsEmpty());
 }
 
@@ -183,25 +177,25 @@ TEST(ChangeClass, AddsFieldsAndChangesDescriptionsButDropsNothing) {
   Insert(wells, {{"name", "Old well"}, {"depth", 12}});
   const ComPtr<IWorkspace> other = database.Connect();
 
-  ASSERT_OK(database->ChangeClass(wells, Class("wells")
-                                             .Integer("yield")
-                                             .NotNull()
-                                             .Default(3)
-                                             .Text("NAME")
-                                             .Alias("Name of the well")
-                                             .FullText()
-                                             .History(Registration::ArchivingOnly)
-                                             .info));
+  database->ChangeClass(wells, Class("wells")
+                                   .Integer("yield")
+                                   .NotNull()
+                                   .Default(3)
+                                   .Text("NAME")
+                                   .Alias("Name of the well")
+                                   .FullText()
+                                   .History(Registration::ArchivingOnly)
+                                   .info);
   EXPECT_THAT(Rows(wells, "name, depth, yield"), ElementsAre("Old well|12|3"));
   EXPECT_EQ(CountWithWord(wells, "old"), 1);
   ComPtr<ITable> seen;
-  ASSERT_OK(other->Refresh());
-  ASSERT_OK(other->OpenTable("wells", seen.Out()));
+  other->Refresh();
+  seen = other->OpenTable("wells");
   EXPECT_EQ(seen->Info()->fields[1].alias, "Name of the well");
 
   TableInfo retyped = *wells->Info();
   retyped.fields[2].type = FieldType::String;
-  EXPECT_EQ(database->ChangeClass(wells, retyped), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { database->ChangeClass(wells, retyped); }), E_INVALIDARG);
 }
 
 constexpr std::string_view kForeignDescriptions = R"(
@@ -226,8 +220,7 @@ TestGeodatabase ForeignTrees() {
 
 TEST(ForeignFile, IsDescribedByGeoPackageAlone) {
   const TestGeodatabase database = ForeignTrees();
-  std::vector<ComPtr<IDataset>> datasets;
-  ASSERT_OK(database->GetDatasets(DatasetType::AnyDataset, &datasets));
+  const std::vector<ComPtr<IDataset>> datasets = database->GetDatasets(DatasetType::AnyDataset);
   ASSERT_EQ(datasets.size(), 2u);
   EXPECT_FALSE(database->HasCatalogue());
 
@@ -250,7 +243,7 @@ TEST(ForeignFile, AClassCanBeRegisteredAndGivenAHistory) {
   const auto trees = database.Open("Bäume \"alt\"");
   TableInfo wanted = *trees->Info();
   wanted.registration = Registration::BranchVersioned;
-  ASSERT_OK(database->ChangeClass(trees, wanted));
+  database->ChangeClass(trees, wanted);
 
   EXPECT_TRUE(trees->Info()->registered);
   EXPECT_EQ(trees->Info()->registration, Registration::BranchVersioned);
@@ -280,7 +273,7 @@ TEST(DeleteDatasets, TakesAlongAllThatDependsOnThem) {
   Insert(pipes, {{"shape", Line({{0, 0}, {1, 1}})}});
 
   const String names[] = {"pipes", "PIPES", "never there"};
-  ASSERT_OK(database->DeleteDatasets(names, true));
+  database->DeleteDatasets(names, true);
   EXPECT_EQ(database.Sql(everything), before);
   EXPECT_THAT(valves->Info()->relationships, IsEmpty());
   EXPECT_GT(database.Create(Pipes())->Id(), id);
@@ -291,35 +284,31 @@ TEST(FeatureDataset, HoldsClassesOfItsReference) {
   ComPtr<IJSONObject> definition;
   ComPtr<IDataset> water;
   definition = ParseJSON(R"({"spatialReference": 25832})");
-  ASSERT_OK(database->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition, water.Out()));
+  water = database->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition);
   Class pipes = Pipes(), elsewhere = Class("elsewhere").Points(4326);
   pipes.info.parent = elsewhere.info.parent = water->Id();
   const auto table = database.Create(pipes);
   ComPtr<ITable> refused;
-  EXPECT_EQ(database->CreateClass(elsewhere.info, elsewhere.reference, refused.Out()), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { database->CreateClass(elsewhere.info, elsewhere.reference); }), E_INVALIDARG);
 
   const auto folder = query<IFeatureDataset>(water);
-  std::vector<ComPtr<IDataset>> members;
-  ASSERT_OK(folder->GetMembers(&members));
+  const std::vector<ComPtr<IDataset>> members = folder->GetMembers();
   ASSERT_EQ(members.size(), 1u);
   EXPECT_TRUE(SameObject(members[0], table));
 
-  ASSERT_OK(database->DeleteDatasets(std::vector<String>{"water"}));
-  EXPECT_EQ(database->OpenTable("pipes", refused.Out()), E_NOT_FOUND);
+  database->DeleteDatasets(std::vector<String>{"water"});
+  EXPECT_EQ(Guarded([&] { database->OpenTable("pipes"); }), E_NOT_FOUND);
 }
 
 TEST(DatasetKind, OpensWhatIsMadeOfItsTypeOnceItIsRegistered) {
   DatasetKind kind;
   kind.type = static_cast<DatasetType>(1000);
-  kind.open = [](IWorkspace* workspace, int32_t, IDataset** dataset) {
-    return workspace->OpenDataset(DatasetType::Table, "errors", dataset);
-  };
+  kind.open = [](IWorkspace* workspace, int32_t) { return workspace->OpenDataset(DatasetType::Table, "errors"); };
   TestGeodatabase database;
   database.Create(Class("errors"));
-  ComPtr<IDataset> made;
-  EXPECT_EQ(database->CreateDataset(kind.type, "net", 0, nullptr, made.Out()), E_DATASET_TYPE);
+  EXPECT_EQ(Guarded([&] { database->CreateDataset(kind.type, "net", 0, nullptr); }), E_DATASET_TYPE);
   RegisterDatasetKind(kind);
-  ASSERT_OK(database->CreateDataset(kind.type, "net", 0, MakeJSONObject(), made.Out()));
+  const ComPtr<IDataset> made = database->CreateDataset(kind.type, "net", 0, MakeJSONObject());
   EXPECT_EQ(made->Name(), "errors");
 }
 
@@ -329,7 +318,7 @@ TEST(Describe, LeavesOutWhatIsNotPublished) {
   database.Relate("pipe_valves", pipes, database.Create(Class("valves").Integer("pipe")), "pipe");
   database.Relate("pipe_secrets", pipes, database.Create(Class("secrets").Integer("pipe")), "pipe");
   const auto json = MakeJSONObject();
-  ASSERT_OK(pipes->Describe({{{"PIPES", 4}, {"valves", 7}}, {}, {"object_id", "kind", "material"}}, json));
+  pipes->Describe({{{"PIPES", 4}, {"valves", 7}}, {}, {"object_id", "kind", "material"}}, json);
   const String text = json->ToText();
   for (const char* part :
        {R"("layerId":4)", R"("subtypeField":"kind")", "Plastic", "Service", R"("destinationLayerId":7)"}) {

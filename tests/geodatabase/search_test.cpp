@@ -34,8 +34,7 @@ TextSearch Words(String text, std::vector<String> fields = {}, int32_t kind = Te
 }
 
 std::vector<String> Found(ITable* table, IQueryFilter* filter, bool recycling, std::string_view fields = "name") {
-  ComPtr<ICursor> cursor;
-  Must(table->Search(filter, recycling, cursor.Out()));
+  const ComPtr<ICursor> cursor = table->Search(filter ? filter->Value() : QueryFilter(), recycling);
   return Rows(cursor, fields);
 }
 
@@ -142,13 +141,11 @@ TEST_F(SearchTest, CriteriaOrderAndPageHoldForEveryKindOfCursor) {
 }
 
 TEST_F(SearchTest, APastMomentIsSearchedAlikeThoughTheIndexesHaveMovedOn) {
-  Moment then = 0;
-  ASSERT_OK(town->GetMoment(&then));
+  const Moment then = town->GetMoment();
   Update(wells, 1, {{"note", "gone"}, {"shape", Point(7, 7)}});
   Update(wells, 4, {{"note", "mill"}, {"shape", Point(500, 500)}});
   Delete(wells, 2);
-  ComPtr<ITable> past;
-  ASSERT_OK(OpenTableAt(wells, "", then, past.Out()));
+  const ComPtr<ITable> past = OpenTableAt(wells, "", then);
   for (const SearchCase& test : kSearchCases) {
     for (bool recycling : {true, false}) {
       EXPECT_THAT(Found(past, Filter(test.change), recycling), ElementsAreArray(test.names)) << test.what;
@@ -166,81 +163,66 @@ TEST_F(SearchTest, RefusesWhatItCannotSearchBy) {
       {[](auto& f) { f.text = {Words("x", {"depth"})}; }, E_NO_SUCH_FIELD},
   };
   for (const auto& [change, expected] : cases) {
-    ComPtr<ICursor> cursor;
-    EXPECT_EQ(wells->Search(Filter(change), true, cursor.Out()), expected);
-    EXPECT_FALSE(cursor);
+    EXPECT_EQ(Guarded([&] { wells->Search(Filter(change)->Value()); }), expected);
   }
 }
 
 TEST_F(SearchTest, StepGivesTheListedColumnsAndTheIdUnseen) {
-  ComPtr<ICursor> cursor;
-  ASSERT_OK(wells->Search(Filter([](auto& f) { f.subFields = "NAME, depth * 2 AS twice", f.where = "depth = 20"; }),
-                          true, cursor.Out()));
+  const ComPtr<ICursor> cursor =
+      wells->Search(Filter([](auto& f) { f.subFields = "NAME, depth * 2 AS twice", f.where = "depth = 20"; })->Value());
   ASSERT_EQ(cursor->GetFields().Count(), 2);
-  const Cell* row = nullptr;
   int64_t id = 0;
-  ASSERT_OK(cursor->Step(&row, &id));
+  const Cell* row = cursor->Next(&id);
+  ASSERT_TRUE(row);
   EXPECT_EQ(id, 4);
   EXPECT_EQ(row[cursor->Find("name")].View(), "d");
   EXPECT_EQ(row[cursor->Find("twice")].i, 40);
-  EXPECT_EQ(cursor->Step(&row, &id), S_FALSE);
-  EXPECT_EQ(cursor->Step(&row, &id), S_FALSE);
+  EXPECT_FALSE(cursor->Next());
+  EXPECT_FALSE(cursor->Next());
 }
 
 TEST_F(SearchTest, CountIgnoresThePageAndHeedsDistinct) {
   const auto filter = Filter([](auto& f) { f.subFields = "depth", f.orderBy = "depth DESC", f.count = 2; });
-  int64_t count = 0;
-  ASSERT_OK(wells->Count(filter, &count));
+  int64_t count = wells->Count(filter->Value());
   EXPECT_EQ(count, 5);
   filter->Value().distinct = true;
-  ASSERT_OK(wells->Count(filter, &count));
+  count = wells->Count(filter->Value());
   EXPECT_EQ(count, 4);
   EXPECT_THAT(Found(wells, filter, false, "depth"), ElementsAre("30", "20"));
 
-  ComPtr<ICursor> cursor;
-  ComPtr<IRow> value;
-  ASSERT_OK(wells->Search(filter, false, cursor.Out()));
-  ASSERT_OK(cursor->Next(value.Out()));
-  EXPECT_EQ(value->Store(), E_NO_SUCH_ROW);
+  const ComPtr<IRow> value = wells->Search(filter->Value(), false)->NextRow();
+  EXPECT_EQ(Guarded([&] { value->Store(); }), E_NO_SUCH_ROW);
 }
 
 TEST_F(SearchTest, RowsComeInTheOutputReferenceAndAreStoredInTheirOwn) {
-  ComPtr<ICursor> cursor;
-  ASSERT_OK(
-      wells->Search(Filter([](auto& f) { f.ids = {2}, f.outputReference = Reference(4326); }), false, cursor.Out()));
+  const ComPtr<ICursor> cursor =
+      wells->Search(Filter([](auto& f) { f.ids = {2}, f.outputReference = Reference(4326); })->Value(), false);
   EXPECT_TRUE(cursor->GetProjector());
-  ComPtr<IRow> row;
-  ASSERT_OK(cursor->Next(row.Out()));
-  Shape shape;
-  ASSERT_OK(row->GetShape(&shape));
+  const ComPtr<IRow> row = cursor->NextRow();
+  Shape shape = *row->GetShape();
   EXPECT_NEAR(shape.VertexAt(0).x, 8.98315e-5, 1e-9);
   shape.Move(shape.VertexAt(0).x, 0);
-  ASSERT_OK(row->PutShape(shape));
-  ASSERT_OK(row->Store());
+  row->PutShape(shape);
+  row->Store();
   EXPECT_NEAR(ShapeOf(ValueOf(wells, 2, "shape")).VertexAt(0).x, 20, 1e-6);
 }
 
 TEST_F(SearchTest, AUnitOfWorkEndsARunningSearchWithAFailure) {
-  ComPtr<ICursor> running;
-  ASSERT_OK(wells->Search(nullptr, true, running.Out()));
-  const Cell* row = nullptr;
-  ASSERT_OK(running->Step(&row, nullptr));
+  const ComPtr<ICursor> running = wells->Search();
+  const Cell* row = running->Next();
+  ASSERT_TRUE(row);
   // Another writer has moved the file on, so the running search would make the write lock unreachable.
-  ComPtr<ITable> theirs;
-  ASSERT_OK(town.Connect()->OpenTable("wells", theirs.Out()));
+  const ComPtr<ITable> theirs = town.Connect()->OpenTable("wells");
   Delete(theirs, 5);
   EditGuard work(town.Get());
-  ASSERT_OK(work.Start());
+  work.Start();
   EXPECT_EQ(row[running->Find("name")].View(), "a");
-  EXPECT_EQ(running->Step(&row, nullptr), E_ABORT);
-  EXPECT_EQ(running->Step(&row, nullptr), E_ABORT);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Guarded([&] { running->Next(); }), E_ABORT);
 }
 
 TEST_F(SearchTest, TwoCursorsOfOneStatementDoNotDisturbEachOther) {
-  ComPtr<ICursor> outer;
-  ASSERT_OK(wells->Search(nullptr, true, outer.Out()));
-  ComPtr<IRow> row;
-  ASSERT_OK(outer->Next(row.Out()));
+  const ComPtr<ICursor> outer = wells->Search();
+  const ComPtr<IRow> row = outer->NextRow();
   // More statements than the store keeps.
   for (String where = "depth = 0"; where.size() < 7000; where += " OR depth = 0") {
     Found(wells, Filter([&](auto& f) { f.where = where; }), true);
@@ -251,7 +233,7 @@ TEST_F(SearchTest, TwoCursorsOfOneStatementDoNotDisturbEachOther) {
 
 TEST_F(SearchTest, RestrictTurnsGlobalIdsIntoIdsAndDropsWhatIsOutside) {
   Selection selection{wells, {1, 2, 77}, {kKnownGuid, "{00000000-0000-4000-8000-000000000001}"}};
-  ASSERT_OK(Restrict(&selection, Filter([](auto& f) { f.where = "depth = 30"; })));
+  Restrict(selection, {.where = "depth = 30"});
   EXPECT_EQ(selection.ids, IdSet({1, 3}));
   EXPECT_THAT(selection.globalIds, IsEmpty());
 }
@@ -305,22 +287,17 @@ TEST_F(SearchTest, Analyses) {
       {of({measure("var", "object_id", "depth")}), "x", {"2", "null", "2", "null", "null"}},
   };
   for (const auto& test : cases) {
-    ComPtr<ICursor> cursor;
-    ASSERT_OK(wells->Analyse(nullptr, test.what, cursor.Out())) << &test - cases;
-    EXPECT_THAT(Rows(cursor, test.columns), ElementsAreArray(test.rows)) << &test - cases;
+    EXPECT_THAT(Rows(wells->Analyse(test.what), test.columns), ElementsAreArray(test.rows)) << &test - cases;
   }
 
-  ComPtr<ICursor> cursor;
-  ASSERT_OK(wells->Analyse(Filter([](auto& f) { f.where = "depth < 30"; }), of({measure("extent", "")}), cursor.Out()));
-  ComPtr<IRow> row;
-  ASSERT_OK(cursor->Next(row.Out()));
-  Shape box;
-  ASSERT_OK(row->GetShape(&box));
+  const ComPtr<ICursor> cursor =
+      wells->Analyse(of({measure("extent", "")}), Filter([](auto& f) { f.where = "depth < 30"; })->Value());
+  const Shape box = *cursor->NextRow()->GetShape();
   EXPECT_TRUE(SameCoordinates(box, PolygonShape({1, 0, 10, 9, nullptr})));
 
-  EXPECT_EQ(wells->Analyse(nullptr, of({measure("load_extension", "name")}), cursor.Out()), E_INVALIDARG);
-  EXPECT_EQ(wells->Analyse(nullptr, of({measure("sum", "name")}), cursor.Out()), E_INVALID_SQL);
-  EXPECT_EQ(wells->Analyse(nullptr, of({percentile(1.5, false)}), cursor.Out()), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { wells->Analyse(of({measure("load_extension", "name")})); }), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { wells->Analyse(of({measure("sum", "name")})); }), E_INVALID_SQL);
+  EXPECT_EQ(Guarded([&] { wells->Analyse(of({percentile(1.5, false)})); }), E_INVALIDARG);
 }
 
 TEST(TimestampOffsetTest, IsComparedByItsInstantInAnalysesAndDistinctValues) {
@@ -333,18 +310,16 @@ TEST(TimestampOffsetTest, IsComparedByItsInstantInAnalysesAndDistinctValues) {
   Analysis what;
   what.measures = {{.kind = "min", .expression = "at", .name = "first"},
                    {.kind = "max", .expression = "at", .name = "last"}};
-  ComPtr<ICursor> cursor;
-  const Cell* row = nullptr;
-  ASSERT_OK(calls->Analyse(nullptr, what, cursor.Out()));
-  ASSERT_OK(cursor->Step(&row, nullptr));
+  ComPtr<ICursor> cursor = calls->Analyse(what);
+  const Cell* row = cursor->Next();
+  ASSERT_TRUE(row);
   EXPECT_THAT(String(row[0].View()), HasSubstr("T12:00"));
   EXPECT_THAT(String(row[1].View()), HasSubstr("T08:00"));
 
   what = {.measures = {{.kind = "count", .name = "n"}}, .groupBy = {"at"}};
-  ASSERT_OK(calls->Analyse(nullptr, what, cursor.Out()));
+  cursor = calls->Analyse(what);
   EXPECT_THAT(Rows(cursor, "n"), ElementsAre("1", "2", "1"));
-  int64_t distinct = 0;
-  ASSERT_OK(calls->Count(Filter([](auto& f) { f.subFields = "at", f.distinct = true; }), &distinct));
+  const int64_t distinct = calls->Count(Filter([](auto& f) { f.subFields = "at", f.distinct = true; })->Value());
   EXPECT_EQ(distinct, 3);
 }
 
@@ -371,14 +346,14 @@ TEST(ForeignSearchTest, AMalformedShapeFailsTheSearchAndIsNamed) {
   const auto file = TestGeodatabase::Foreign(ForeignFeatures("sites", "POINT", "name TEXT") +
                                              "INSERT INTO sites(fid, geom) VALUES(1, " + ShapeLiteral(Point(1, 1)) +
                                              "), (42, x'47500001E6100000010100');");
-  ComPtr<ICursor> cursor;
-  ASSERT_OK(file.Open("sites")->Search(Filter([](auto& f) { f.geometry = Window(0, 0, 2, 2); }), true, cursor.Out()));
-  const Cell* row = nullptr;
-  ASSERT_OK(cursor->Step(&row, nullptr));
-  const HRESULT failure = cursor->Step(&row, nullptr);
-  EXPECT_EQ(failure, E_INVALID_GEOMETRY);
-  EXPECT_THAT(Explain(failure), HasSubstr("row 42 of sites"));
-  EXPECT_EQ(cursor->Step(&row, nullptr), failure);
+  const ComPtr<ICursor> cursor =
+      file.Open("sites")->Search(Filter([](auto& f) { f.geometry = Window(0, 0, 2, 2); })->Value());
+  EXPECT_TRUE(cursor->Next());
+  for (int i = 0; i < 2; ++i) {
+    const HRESULT failure = Guarded([&] { cursor->Next(); });
+    EXPECT_EQ(failure, E_INVALID_GEOMETRY);
+    EXPECT_THAT(Explain(failure), HasSubstr("row 42 of sites"));
+  }
 }
 
 TEST(ForeignSearchTest, AClassOfAnyShapesIsSearchedByType) {

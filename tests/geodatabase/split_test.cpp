@@ -18,7 +18,7 @@ class SplitRow : public ::testing::Test {
  protected:
   SplitRow() {
     Insert(lots, {{"shape", Box(0, 0, 10, 10)}, {"name", "A"}, {"trees", 11}, {"zone", 4}, {"checked", 9}});
-    Must(lots->GetRow(1, row.Out()));
+    row = lots->GetRow(1);
   }
 
   TestGeodatabase database;
@@ -36,36 +36,34 @@ class SplitRow : public ::testing::Test {
 };
 
 TEST_F(SplitRow, TheRowKeepsTheLargestPiece) {
-  ASSERT_OK(row->Split(ShapeOf(Line({{3, -1}, {3, 11}})), &made));
+  made = row->Split(ShapeOf(Line({{3, -1}, {3, 11}})));
   EXPECT_THAT(Rows(lots, "object_id, shape_area, name, trees, zone, checked"),
               ElementsAre("1|70|A|8|4|9", "2|30|A|3|4|0"));
   ASSERT_EQ(made.size(), 1u);
   EXPECT_EQ(made[0]->Id(), 2);
-  Shape kept;
-  ASSERT_OK(row->GetShape(&kept));
-  EXPECT_EQ(Area(kept), 70);
+  EXPECT_EQ(Area(*row->GetShape()), 70);
 }
 
 TEST_F(SplitRow, IslandsThatTheLineDoesNotTouchStayWithTheRow) {
   Shape islands = ShapeOf(Box(0, 0, 10, 10));
   for (const double x : {20.0, 40.0}) islands.AddPart(ShapeOf(Box(x, 0, x + 5, 4)));
-  ASSERT_OK(row->PutShape(islands));
-  ASSERT_OK(row->Store());
-  ASSERT_OK(row->Split(ShapeOf(Line({{3, -1}, {3, 11}})), &made));
+  row->PutShape(islands);
+  row->Store();
+  made = row->Split(ShapeOf(Line({{3, -1}, {3, 11}})));
   EXPECT_THAT(Rows(lots, "object_id, shape_area, trees"), ElementsAre("1|110|9", "2|30|2"));
 }
 
 TEST_F(SplitRow, PiecesKeepTheValuesThatClientsMayNotEdit) {
   TableInfo wanted = *lots->Info();
   wanted.fields[wanted.fields.Find("name")].editable = false;
-  Must(database->ChangeClass(lots, wanted));
-  ASSERT_OK(row->Split(ShapeOf(Line({{3, -1}, {3, 11}})), &made));
+  database->ChangeClass(lots, wanted);
+  made = row->Split(ShapeOf(Line({{3, -1}, {3, 11}})));
   EXPECT_THAT(Rows(lots, "name"), ElementsAre("A", "A"));
 }
 
 TEST_F(SplitRow, AMissOrARefusedPieceChangesNothing) {
-  EXPECT_EQ(row->Split(ShapeOf(Line({{3, -1}, {3, 5}})), &made), E_NO_CUT);
-  EXPECT_EQ(row->Split(ShapeOf(Line({{0.5, -1}, {0.5, 11}})), &made), E_FIELD_VALUE);
+  EXPECT_EQ(Guarded([&] { row->Split(ShapeOf(Line({{3, -1}, {3, 5}}))); }), E_NO_CUT);
+  EXPECT_EQ(Guarded([&] { row->Split(ShapeOf(Line({{0.5, -1}, {0.5, 11}}))); }), E_FIELD_VALUE);
   EXPECT_THAT(Rows(lots, "shape_area, trees"), ElementsAre("100|11"));
 }
 

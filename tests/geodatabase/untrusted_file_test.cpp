@@ -28,7 +28,7 @@ class UntrustedFile : public testing::Test {
   void Send(const String& sql) {
     const auto data =
         TestGeodatabase::Foreign(ForeignTable("plain", "note TEXT") + ";INSERT INTO plain VALUES(1, 'a')");
-    Must(data->Seal());
+    data->Seal();
     CopyFileTo(data.Path(), file);
     SqliteConnection connection;
     Must(connection.Open(file.native(), SqliteOpen::readWrite));
@@ -36,8 +36,10 @@ class UntrustedFile : public testing::Test {
   }
   String Bytes() const { return ReadWholeFile(file); }
   HRESULT Open(const char* name) {
-    RETURN_IF_FAILED(OpenUntrustedWorkspace(file.native(), workspace.Out()));
-    return workspace->OpenTable(name, table.Out());
+    return Guarded([&] {
+      workspace = OpenUntrustedWorkspace(file.native());
+      table = workspace->OpenTable(name);
+    });
   }
 
   const TempFolder folder;
@@ -112,13 +114,12 @@ TEST_F(UntrustedFile, PagesThatShareTheirChildrenMakeNoEndlessTable) {
   put(bytes, 28, 4, bytes.size() / kPageSize);
   WriteWholeFile(file, bytes);
 
-  ComPtr<ICursor> cursor;
   ASSERT_OK(Open("plain"));
-  ASSERT_OK(table->Search(nullptr, true, cursor.Out()));
-  const Cell* row = nullptr;
-  HRESULT stepped = S_OK;
-  for (int i = 0; i < 5'000'000 && stepped == S_OK; ++i) stepped = cursor->Step(&row, nullptr);
-  EXPECT_EQ(stepped, E_ABORT) << Explain(stepped);
+  const ComPtr<ICursor> cursor = table->Search();
+  const HRESULT read = Guarded([&] {
+    for (int i = 0; i < 5'000'000 && cursor->Next(); ++i) continue;
+  });
+  EXPECT_EQ(read, E_ABORT) << Explain(read);
 }
 
 }  // namespace

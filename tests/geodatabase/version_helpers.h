@@ -27,16 +27,10 @@ class As {
 
 inline const Caller kAdministrator{.user = "root", .isOwner = true};
 
-inline Moment MomentOf(IWorkspace* workspace) {
-  Moment moment = 0;
-  Must(workspace->GetMoment(&moment));
-  return moment;
-}
+inline Moment MomentOf(IWorkspace* workspace) { return workspace->GetMoment(); }
 
 inline ComPtr<ITable> TableAt(ITable* table, std::string_view version, Moment moment = -1) {
-  ComPtr<ITable> opened;
-  Must(OpenTableAt(table, version, moment, opened.Out()));
-  return opened;
+  return OpenTableAt(table, version, moment);
 }
 
 // One version with all that it answers.
@@ -46,51 +40,32 @@ struct Branch {
 
   static Branch Create(IWorkspace* parent, std::string_view name, VersionAccess access = VersionAccess::Public,
                        Moment at = -1) {
-    ComPtr<IVersion> made;
-    Must(query<IVersion>(parent)->CreateVersion(name, at, made.Out()));
-    Must(made->SetAccess(static_cast<int32_t>(access)));
+    const ComPtr<IVersion> made = query<IVersion>(parent)->CreateVersion({name, at});
+    made->SetAccess(static_cast<int32_t>(access));
     return Branch(made);
   }
 
   static Branch Find(IWorkspace* workspace, std::string_view name) {
-    ComPtr<IVersion> found;
-    Must(query<IVersion>(workspace)->FindVersion(name, found.Out()));
+    const ComPtr<IVersion> found = query<IVersion>(workspace)->FindVersion(name);
     return Branch(found);
   }
 
   IVersion* operator->() const { return version; }
 
-  ComPtr<ITable> Open(std::string_view name) const {
-    ComPtr<ITable> table;
-    Must(workspace->OpenTable(name, table.Out()));
-    return table;
-  }
+  ComPtr<ITable> Open(std::string_view name) const { return workspace->OpenTable(name); }
 
-  VersionInfo Info() const {
-    VersionInfo info;
-    Must(version->GetInfo(&info));
-    return info;
-  }
+  VersionInfo Info() const { return version->GetInfo(); }
 
-  SessionState State() const {
-    SessionState state;
-    Must(sessions->GetState(&state));
-    return state;
-  }
+  SessionState State() const { return sessions->GetState(); }
 
   // Whether there were conflicts.
-  bool Reconcile(bool byColumn = true) const {
-    bool conflicts = false;
-    Must(version->Reconcile(kDefaultVersionName, false, byColumn, &conflicts));
-    return conflicts;
-  }
+  bool Reconcile(bool byColumn = true) const { return version->Reconcile(kDefaultVersionName, false, byColumn); }
 
   // In a new session; gives its id.
   Guid StartEditing() const {
     const Guid session = NewGuid();
-    Moment moment = 0;
-    Must(sessions->Start(session));
-    Must(sessions->StartSessionEditing(&moment));
+    sessions->Start(session);
+    sessions->StartSessionEditing();
     return session;
   }
 
@@ -101,9 +76,7 @@ struct Branch {
 
 // What storing a new row with default values answers.
 inline HRESULT TryInsert(ITable* table) {
-  ComPtr<IRow> row;
-  Must(table->CreateRow(row.Out()));
-  return row->Store();
+  return Guarded([&] { table->CreateRow()->Store(); });
 }
 
 }  // namespace kelvo::test

@@ -39,8 +39,7 @@ class Parts : public ::testing::Test {
   }
 
   std::vector<String> Conflicts() {
-    std::vector<ConflictClass> classes;
-    Must(plan->GetConflicts(&classes));
+    const std::vector<ConflictClass> classes = plan->GetConflicts();
     std::vector<String> found;
     for (const ConflictClass& of : classes) {
       for (const int64_t id : of.updateDelete) found.push_back(Format("%s %d kept", of.dataset, id));
@@ -49,8 +48,8 @@ class Parts : public ::testing::Test {
     return found;
   }
 
-  void ExpectRefusal(HRESULT result, HRESULT code, const char* row) {
-    EXPECT_EQ(result, code);
+  void ExpectRefusal(const std::function<void()>& post, HRESULT code, const char* row) {
+    EXPECT_EQ(Guarded(post), code);
     EXPECT_THAT(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())), HasSubstr(row));
   }
 
@@ -63,12 +62,12 @@ class Parts : public ::testing::Test {
 TEST_F(Parts, ThatDefaultAddedFollowAWholeThatTheVersionDeleted) {
   Delete(planned.streets, 2);
   Insert(main.rooms, {{"house", Insert(main.houses, {{"street", 2}})}});
-  ExpectRefusal(plan->Post(""), E_NOT_RECONCILED, "Row 2 of houses");
+  ExpectRefusal([&] { plan->Post(""); }, E_NOT_RECONCILED, "Row 2 of houses");
   EXPECT_EQ(Content(main), "1,2 / 1,2 / 1,2");
 
   EXPECT_TRUE(plan.Reconcile());
   EXPECT_THAT(Conflicts(), ElementsAre("houses 2 deleted", "rooms 2 deleted"));
-  ASSERT_OK(plan->Post(""));
+  plan->Post("");
   EXPECT_EQ(Content(main), "1 / 1 / 1");
 }
 
@@ -76,14 +75,13 @@ TEST_F(Parts, ThatTheVersionAddedBringBackTheWholesThatDefaultDeleted) {
   Insert(planned.rooms, {{"house", 1}});
   Update(main.streets, 1, {{"name", "last"}});
   Delete(main.streets, 1);
-  ExpectRefusal(plan->Post(""), E_NOT_RECONCILED, "Row 2 of rooms");
+  ExpectRefusal([&] { plan->Post(""); }, E_NOT_RECONCILED, "Row 2 of rooms");
 
   EXPECT_TRUE(plan.Reconcile());
   EXPECT_THAT(Conflicts(), ElementsAre("houses 1 kept", "streets 1 kept"));
-  ComPtr<ICursor> found;
-  Must(planned.streets->Search(MakeFilter({.geometry = ShapeOf(Box(0, 1, 1, 2))}), true, found.Out()));
+  const ComPtr<ICursor> found = planned.streets->Search({.geometry = ShapeOf(Box(0, 1, 1, 2))});
   EXPECT_THAT(Rows(found, "name"), ElementsAre("last", "low"));
-  ASSERT_OK(plan->Post(""));
+  plan->Post("");
   EXPECT_EQ(Content(main), "1,2 / 1 / 2");
 }
 
@@ -94,7 +92,7 @@ TEST_F(Parts, WhoseWholeWasGoneBeforeTheVersionBeganStayAsTheyAre) {
   EXPECT_FALSE(plan.Reconcile());
   Update(planned.rooms, 1, {{"name", "hall"}});
   EXPECT_FALSE(plan.Reconcile());
-  ASSERT_OK(plan->Post(""));
+  plan->Post("");
   EXPECT_EQ(Content(main), "1,2 /  / 1");
 }
 
@@ -102,9 +100,9 @@ TEST_F(Parts, AreNotPostedApartFromTheirWhole) {
   const int64_t house = Insert(planned.houses, {{"street", 2}});
   const int64_t room = Insert(planned.rooms, {{"house", house}});
   Delete(planned.houses, 1);
-  ExpectRefusal(plan->PostRows({{"rooms", {room}}}), E_INVALIDARG, "Row 2 of rooms");
-  ExpectRefusal(plan->PostRows({{"houses", {1}}}), E_INVALIDARG, "Row 1 of rooms");
-  ASSERT_OK(plan->PostRows({{"houses", {house}}, {"rooms", {1}}}));
+  ExpectRefusal([&] { plan->PostRows({{"rooms", {room}}}); }, E_INVALIDARG, "Row 2 of rooms");
+  ExpectRefusal([&] { plan->PostRows({{"houses", {1}}}); }, E_INVALIDARG, "Row 1 of rooms");
+  plan->PostRows({{"houses", {house}}, {"rooms", {1}}});
   EXPECT_EQ(Content(main), "1,2 / 1,2 / ");
 }
 
@@ -112,21 +110,20 @@ TEST_F(Parts, GoAndComeWithTheirWholeInARestore) {
   const int64_t street = Insert(planned.streets, {});
   Insert(planned.rooms, {{"house", Insert(planned.houses, {{"street", street}})}});
   Delete(planned.streets, 1);
-  ASSERT_OK(RestoreRows(planned.streets, {street}));
+  RestoreRows(planned.streets, {street});
   EXPECT_EQ(Content(planned), "2 /  / ");
-  ASSERT_OK(RestoreRows(planned.rooms, {1}));
+  RestoreRows(planned.rooms, {1});
   EXPECT_EQ(Content(planned), "1,2 / 1 / 1");
-  std::vector<String> modified;
-  Must(plan->GetModifiedClasses(0, &modified));
+  const std::vector<String> modified = plan->GetModifiedClasses(0);
   EXPECT_THAT(modified, IsEmpty());
 }
 
 TEST_F(Parts, ThatAreRestoredBringBackAWholeWhoseDeleteWasPosted) {
   for (const Side* side : {&planned, &main}) Update(side->houses, 1, {{"street", 2}});
   Delete(planned.streets, 1);
-  ASSERT_OK(plan->PostRows({{"streets", {1}}}));
+  plan->PostRows({{"streets", {1}}});
   for (int time = 0; time < 2; ++time) {
-    ASSERT_OK(RestoreRows(planned.houses, {1}));
+    RestoreRows(planned.houses, {1});
     EXPECT_THAT(Rows(planned.streets, "name"), ElementsAre("high", "low"));
     Delete(planned.streets, 1);
   }
@@ -136,20 +133,17 @@ TEST_F(Parts, ThatArePairsOfARelationshipTableBelongToBothEnds) {
   const auto pairs = query<ITable>(file.RelateManyToMany("views", main.streets, main.rooms));
   Insert(pairs, {{"origin_id", 2}, {"destination_id", 1}});
   Delete(planned.rooms, 1);
-  ExpectRefusal(plan->Post(""), E_NOT_RECONCILED, "Row 1 of views");
+  ExpectRefusal([&] { plan->Post(""); }, E_NOT_RECONCILED, "Row 1 of views");
   EXPECT_TRUE(plan.Reconcile());
   EXPECT_THAT(Conflicts(), ElementsAre("views 1 deleted"));
 }
 
 TEST_F(Parts, ThatARelationshipTableTiesToTheirWholeKeepToItToo) {
   const auto lamps = file.Create(Versioned("lamps"));
-  ComPtr<IRelationshipClass> made;
-  Must(file->CreateRelationshipClass("lighting",
-                                     {.origin = main.streets->Info()->id,
-                                      .destination = lamps->Info()->id,
-                                      .destinationForeignKey = "lamp",
-                                      .composite = true},
-                                     made.Out()));
+  const ComPtr<IRelationshipClass> made = file->CreateRelationshipClass("lighting", {.origin = main.streets->Info()->id,
+                                                                                     .destination = lamps->Info()->id,
+                                                                                     .destinationForeignKey = "lamp",
+                                                                                     .composite = true});
   const auto addLamp = [&](int street) {
     Insert(query<ITable>(made), {{"origin_id", street}, {"lamp", Insert(lamps, {})}});
   };
@@ -170,9 +164,9 @@ TEST_F(Parts, WithoutVersionsHoldBackThePostOfTheirWholesDelete) {
   Insert(signs, {{"street", 2}});
   Delete(planned.streets, 2);
   EXPECT_FALSE(plan.Reconcile());
-  ExpectRefusal(plan->Post(""), E_INVALIDARG, "Row 1 of signs");
+  ExpectRefusal([&] { plan->Post(""); }, E_INVALIDARG, "Row 1 of signs");
   Delete(signs, 1);
-  EXPECT_OK(plan->Post(""));
+  plan->Post("");
 }
 
 }  // namespace

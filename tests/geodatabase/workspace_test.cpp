@@ -29,9 +29,9 @@ TEST(WorkspaceTest, OpeningMakesNothingAndCreatingOverwritesNothing) {
   const String text = folder.Path() / "text.gpkg";
   WriteWholeFile(text, "This is no database, and is long enough to be taken for a damaged one.");
   ComPtr<IWorkspace> workspace;
-  EXPECT_EQ(OpenWorkspace(kGeoPackageFactory, (folder.Path() / "missing.gpkg").native(), workspace.Out()), E_DATABASE);
-  EXPECT_EQ(OpenWorkspace(kGeoPackageFactory, text, workspace.Out()), E_DATABASE);
-  EXPECT_EQ(CreateWorkspace(kGeoPackageFactory, text, workspace.Out()), E_DATABASE);
+  EXPECT_EQ(Guarded([&] { OpenWorkspace(kGeoPackageFactory, (folder.Path() / "missing.gpkg").native()); }), E_DATABASE);
+  EXPECT_EQ(Guarded([&] { OpenWorkspace(kGeoPackageFactory, text); }), E_DATABASE);
+  EXPECT_EQ(Guarded([&] { CreateWorkspace(kGeoPackageFactory, text); }), E_DATABASE);
   EXPECT_THAT(NamesIn(folder.Path()), ElementsAre("text.gpkg"));
   const String content = ReadWholeFile(text);
   EXPECT_THAT(content, HasSubstr("no database"));
@@ -40,31 +40,28 @@ TEST(WorkspaceTest, OpeningMakesNothingAndCreatingOverwritesNothing) {
 TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsPath) {
   const TempFolder folder;
   const path place = folder.Path() / "a;b.gdb";
-  ComPtr<IWorkspace> workspace;
-  ASSERT_OK(CreateWorkspace(kFolderGeodatabaseFactory, place.native(), workspace.Out()));
-  ComPtr<ITable> wells;
-  ASSERT_OK(workspace->CreateClass(Class("wells").Text("name").info, nullptr, wells.Out()));
+  ComPtr<IWorkspace> workspace = CreateWorkspace(kFolderGeodatabaseFactory, place.native());
+  ComPtr<ITable> wells = workspace->CreateClass(Class("wells").Text("name").info, nullptr);
   Insert(wells, {{"name", "last"}});
-  ASSERT_OK(workspace->Seal());
+  workspace->Seal();
   EXPECT_EQ(NamesIn(place).size(), 1u);
   int64_t count = 0;
-  EXPECT_EQ(wells->Count(nullptr, &count), E_DATABASE);
+  EXPECT_EQ(Guarded([&] { wells->Count(); }), E_DATABASE);
 
-  ASSERT_OK(OpenWorkspace(kNullGuid, place.native(), workspace.Out()));
+  workspace = OpenWorkspace(kNullGuid, place.native());
   EXPECT_EQ(workspace->Factory(), kFolderGeodatabaseFactory);
-  ASSERT_OK(workspace->OpenTable("wells", wells.Out()));
+  wells = workspace->OpenTable("wells");
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("last"));
 }
 
 TEST(WorkspaceTest, AScratchFileIsWholeOnceItIsSealed) {
   const TempFolder folder;
   const String place = folder.Path() / "scratch.gpkg";
-  ComPtr<IWorkspace> scratch;
   ComPtr<ITable> wells;
-  ASSERT_OK(CreateScratchWorkspace(kGeoPackageFactory, place, scratch.Out()));
-  ASSERT_OK(scratch->CreateClass(Class("wells").Text("name").info, nullptr, wells.Out()));
+  const ComPtr<IWorkspace> scratch = CreateScratchWorkspace(kGeoPackageFactory, place);
+  wells = scratch->CreateClass(Class("wells").Text("name").info, nullptr);
   Insert(wells, {{"name", "kept"}});
-  ASSERT_OK(scratch->Seal());
+  scratch->Seal();
   EXPECT_THAT(Rows(TestGeodatabase::CopyOf(place).Open("wells"), "name"), ElementsAre("kept"));
 }
 
@@ -78,14 +75,11 @@ TEST(WorkspaceTest, AFileThatMayNotBeWrittenIsReadAsItIs) {
     CopyFileTo(town.Path(), file);
   }
   std::filesystem::permissions(file, std::filesystem::perms::owner_read);
-  ComPtr<IWorkspace> workspace;
-  ASSERT_OK(OpenWorkspace(kGeoPackageFactory, file.native(), workspace.Out()));
+  const ComPtr<IWorkspace> workspace = OpenWorkspace(kGeoPackageFactory, file.native());
   EXPECT_FALSE(query<IUnitOfWork>(workspace));
-  ComPtr<ITable> wells;
-  ASSERT_OK(workspace->OpenTable("wells", wells.Out()));
-  ComPtr<IRow> row;
-  ASSERT_OK(wells->GetRow(1, row.Out()));
-  EXPECT_EQ(row->Delete(), E_NO_PERMISSION);
+  const ComPtr<ITable> wells = workspace->OpenTable("wells");
+  const ComPtr<IRow> row = wells->GetRow(1);
+  EXPECT_EQ(Guarded([&] { row->Delete(); }), E_NO_PERMISSION);
   EXPECT_THAT(NamesIn(folder.Path()), ElementsAre("fixed?#%41.gpkg"));
 }
 
@@ -95,35 +89,29 @@ TEST(WorkspaceTest, OneObjectStandsForADatasetInAState) {
   const auto notes = town.Create(Class("notes"));
   EXPECT_TRUE(SameObject(town.Open("town.owner.WELLS"), wells));
   EXPECT_FALSE(query<IFeatureClass>(notes));
-  ComPtr<IFeatureClass> features;
-  EXPECT_EQ(town->OpenFeatureClass("notes", features.Out()), E_DATASET_TYPE);
-  EXPECT_EQ(town->OpenFeatureClass("nothing", features.Out()), E_NOT_FOUND);
+  EXPECT_EQ(Guarded([&] { town->OpenDataset(DatasetType::FeatureClass, "notes"); }), E_DATASET_TYPE);
+  EXPECT_EQ(Guarded([&] { town->OpenDataset(DatasetType::FeatureClass, "nothing"); }), E_NOT_FOUND);
 
-  ComPtr<IWorkspace> past, again;
-  ASSERT_OK(town->At({0, 5000}, past.Out()));
-  ASSERT_OK(past->At({0, 0}, again.Out()));
-  EXPECT_TRUE(SameObject(again, town.Get()));
+  const ComPtr<IWorkspace> past = town->At({0, 5000});
+  EXPECT_TRUE(SameObject(past->At({0, 0}), town.Get()));
   EXPECT_FALSE(query<IUnitOfWork>(past));
-  ComPtr<ITable> earlier;
-  ASSERT_OK(past->OpenTable("wells", earlier.Out()));
+  const ComPtr<ITable> earlier = past->OpenTable("wells");
   EXPECT_FALSE(SameObject(earlier, wells));
   EXPECT_TRUE(earlier->IsSame(wells));
   EXPECT_FALSE(earlier->IsSame(notes));
 
-  ASSERT_OK(notes->Delete());
+  notes->Delete();
   EXPECT_FALSE(SameObject(town.Create(Class("notes")), notes));
-  int64_t count = 0;
-  EXPECT_EQ(notes->Count(nullptr, &count), E_NOT_FOUND);
+  EXPECT_EQ(Guarded([&] { notes->Count(); }), E_NOT_FOUND);
 }
 
 TEST(WorkspaceTest, ARowMadeBeforeAnotherConnectionChangedTheClassIsStored) {
   TestGeodatabase town;
   const auto wells = town.Create(Class("wells").Text("name"));
-  ComPtr<IRow> row;
-  ASSERT_OK(wells->CreateRow(row.Out()));
-  ASSERT_OK(row->PutValue(row->GetFields().Find("name"), "early"));
+  const ComPtr<IRow> row = wells->CreateRow();
+  row->PutValue(row->GetFields().Find("name"), "early");
   town.Sql("ALTER TABLE wells ADD COLUMN depth MEDIUMINT");
-  ASSERT_OK(row->Store());
+  row->Store();
   EXPECT_THAT(Rows(wells, "name, depth"), ElementsAre("early|null"));
 }
 
@@ -145,31 +133,31 @@ class UnitOfWorkTest : public ::testing::Test {
 };
 
 TEST_F(UnitOfWorkTest, OperationsAreUndoneAloneAndTheRestIsSeenOnlyWhenSaved) {
-  EXPECT_EQ(work->StartOperation(), E_NOT_EDITING);
-  ASSERT_OK(work->Start());
-  EXPECT_EQ(work->Start(), E_UNEXPECTED);
-  ASSERT_OK(work->StartOperation());
+  EXPECT_EQ(Guarded([&] { work->StartOperation(); }), E_NOT_EDITING);
+  work->Start();
+  EXPECT_EQ(Guarded([&] { work->Start(); }), E_UNEXPECTED);
+  work->StartOperation();
   Insert(wells, {{"name", "kept"}});
-  ASSERT_OK(work->StopOperation());
-  ASSERT_OK(work->StartOperation());
+  work->StopOperation();
+  work->StartOperation();
   Insert(wells, {{"name", "undone"}});
   town.Create(Class("undone"));
-  ASSERT_OK(work->AbortOperation());
-  EXPECT_EQ(work->AbortOperation(), E_NOT_EDITING);
+  work->AbortOperation();
+  EXPECT_EQ(Guarded([&] { work->AbortOperation(); }), E_NOT_EDITING);
 
   ComPtr<ITable> undone;
-  EXPECT_EQ(town->OpenTable("undone", undone.Out()), E_NOT_FOUND);
+  EXPECT_EQ(Guarded([&] { town->OpenTable("undone"); }), E_NOT_FOUND);
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("kept"));
   EXPECT_THAT(town.Sql("SELECT name FROM wells"), IsEmpty());
-  ASSERT_OK(work->Stop(true));
+  work->Stop(true);
   EXPECT_THAT(town.Sql("SELECT name FROM wells"), ElementsAre("kept"));
-  EXPECT_OK(work->Stop(true));
+  work->Stop(true);
 }
 
 TEST_F(UnitOfWorkTest, AGuardUndoesAndLeavesTheReason) {
   {
     EditGuard guard(town.Get());
-    ASSERT_OK(guard.Start());
+    guard.Start();
     Insert(wells, {{"name", "undone"}});
     Ignore(Refuse(E_FAIL, "the reason"));
   }
@@ -181,11 +169,11 @@ TEST_F(UnitOfWorkTest, AGuardUndoesAndLeavesTheReason) {
 TEST_F(UnitOfWorkTest, NothingIsSavedAfterSqliteHasUndoneTheTransaction) {
   town.Sql(
       "CREATE TRIGGER fatal BEFORE INSERT ON wells WHEN NEW.name = 'fatal' BEGIN SELECT RAISE(ROLLBACK, 'no'); END");
-  ASSERT_OK(work->Start());
+  work->Start();
   Insert(wells, {{"name", "before"}});
   EXPECT_ANY_THROW(Insert(wells, {{"name", "fatal"}}));
   EXPECT_ANY_THROW(Insert(wells, {{"name", "after"}}));
-  EXPECT_EQ(work->Stop(true), E_DATABASE);
+  EXPECT_EQ(Guarded([&] { work->Stop(true); }), E_DATABASE);
   EXPECT_FALSE(work->IsOpen());
   Insert(wells, {{"name", "later"}});
   EXPECT_THAT(town.Sql("SELECT name FROM wells"), ElementsAre("later"));
@@ -198,12 +186,11 @@ TEST_F(UnitOfWorkTest, AFullDiskFailsTheUnitAndLeavesTheFileFitForTheNext) {
   ASSERT_OK(connection.Execute("PRAGMA max_page_count = 1"));
   {
     EditGuard guard(town.Get());
-    ASSERT_OK(guard.Start());
+    guard.Start();
     Insert(notes, {{"text", "fits"}});
-    ComPtr<IRow> row;
-    Must(notes->CreateRow(row.Out()));
-    Must(row->PutValue(row->GetFields().Find("text"), String(1 << 20, 'x')));
-    EXPECT_EQ(row->Store(), E_DATABASE);
+    const ComPtr<IRow> row = notes->CreateRow();
+    row->PutValue(row->GetFields().Find("text"), String(1 << 20, 'x'));
+    EXPECT_EQ(Guarded([&] { row->Store(); }), E_DATABASE);
     EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()), HasSubstr("full"));
   }
   Insert(notes, {{"text", "later"}});
@@ -216,7 +203,7 @@ TEST_F(UnitOfWorkTest, ALockThatAnotherProgramKeepsIsToldAndLeavesNothingOpen) {
   SqliteConnection other;
   ASSERT_OK(other.Open(town.Path(), SqliteOpen::readWrite));
   ASSERT_OK(other.Execute("BEGIN IMMEDIATE"));
-  EXPECT_EQ(work->Start(), E_DATA_LOCKED);
+  EXPECT_EQ(Guarded([&] { work->Start(); }), E_DATA_LOCKED);
   EXPECT_FALSE(work->IsOpen());
   other.Close();
   EXPECT_NO_THROW(Insert(wells, {}));
@@ -227,16 +214,13 @@ TEST_F(UnitOfWorkTest, WritersOfSeveralThreadsWaitForEachOther) {
   for (int i = 0; i < 4; ++i) {
     writers.emplace_back([&] {
       for (int round = 0; round < 10; ++round) {
-        ComPtr<ITable> own;
-        ASSERT_OK(town.Connect()->OpenTable("wells", own.Out()));
+        const ComPtr<ITable> own = town.Connect()->OpenTable("wells");
         EXPECT_NO_THROW(Insert(own, {}));
       }
     });
   }
   writers.clear();
-  int64_t rows = 0;
-  ASSERT_OK(wells->Estimate(&rows, nullptr));
-  EXPECT_EQ(rows, 40);
+  EXPECT_EQ(wells->EstimateCount(), 40);
   EXPECT_EQ(Rows(wells, "object_id").size(), 40u);
 }
 

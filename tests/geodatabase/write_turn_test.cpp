@@ -19,14 +19,14 @@ using namespace std::chrono_literals;
 
 TEST(WriteTurn, IsOneForEachFileAndSkipsThoseWhoGaveUp) {
   WriteTurn writer, elsewhere, impatient, patient;
-  ASSERT_OK(writer.Await("town", 0ms));
-  EXPECT_OK(elsewhere.Await("county", 0ms));
-  EXPECT_EQ(impatient.Await("town", 1ms), E_DATA_LOCKED);
+  ASSERT_TRUE(writer.Await("town", 0ms));
+  EXPECT_TRUE(elsewhere.Await("county", 0ms));
+  EXPECT_FALSE(impatient.Await("town", 1ms));
 
   auto waited = std::async(std::launch::async, [&] { return patient.Await("town", 5min); });
   writer.End();
-  EXPECT_OK(waited.get());
-  EXPECT_EQ(writer.Await("town", 0ms), E_DATA_LOCKED);
+  EXPECT_TRUE(waited.get());
+  EXPECT_FALSE(writer.Await("town", 0ms));
 }
 
 TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
@@ -40,7 +40,7 @@ TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
     while (!stop.stop_requested()) {
       WriteTurn turn;
       SqliteTransaction transaction(connection);
-      ASSERT_OK(turn.Await(file, 30s));
+      ASSERT_TRUE(turn.Await(file, 30s));
       ASSERT_OK(transaction.Begin());
       std::call_once(first, [&] { begun.set_value(); });
       std::this_thread::sleep_for(330ms);
@@ -67,9 +67,9 @@ TEST(WriteTurn, WhoeverWaitsInVainLearnsWhichProgramWrites) {
   const DeadlineScope limits({.lockMilliseconds = 50});
   for (const bool isBehindAnother : {false, true}) {
     WriteTurn other;
-    if (isBehindAnother) Must(other.Await(data.Path(), 0ms));
+    if (isBehindAnother) ASSERT_TRUE(other.Await(data.Path(), 0ms));
     EditGuard edit(data.Get());
-    EXPECT_EQ(edit.Start(), E_DATA_LOCKED);
+    EXPECT_EQ(Guarded([&] { edit.Start(); }), E_DATA_LOCKED);
     EXPECT_EQ(TakeErrorInfo().value_or(ErrorInfo()).description,
               "'sqlite3' is writing to the geodatabase. Try again later.");
   }

@@ -200,15 +200,14 @@ TEST_F(LimitsTest, ARequestPastItsDeadlineIsUndoneUnlessItHasSaved) {
   const auto ask = [&](bool savesFirst, HRESULT* searched) {
     handler = [&](RestCall&) {
       const ComPtr<IWorkspace> workspace = data.Connect();
-      ComPtr<ITable> table;
-      Must(workspace->OpenTable("wells", table.Out()));
+      const ComPtr<ITable> table = workspace->OpenTable("wells");
       EditGuard guard(workspace);
-      Must(guard.Start());
+      guard.Start();
       Insert(table, {{"depth", -1}});
-      if (savesFirst) Must(guard.Commit());
+      if (savesFirst) guard.Commit();
       SleepFor(1000);
       *searched = Guarded([&] { return Rows(table, "depth", "depth * 2 = 1").empty() ? S_OK : S_FALSE; });
-      if (!savesFirst) Ignore(guard.Commit());
+      if (!savesFirst) Ignore(Guarded([&] { guard.Commit(); }));
     };
     return Ask("things", "add");
   };

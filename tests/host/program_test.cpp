@@ -40,7 +40,7 @@ TEST_F(ProgramTest, TellsFilesApartByContentAndEndsCleanly) {
 }
 
 TEST_F(ProgramTest, OffersOnlyReadingOnAFileThatIsNotToBeWritten) {
-  Must(data->Seal());
+  data->Seal();
   chmod(data.Path().c_str(), 0444);
   const RunningProgram program({data.Path()});
   EXPECT_EQ(program.Service("test").Get("/").At("capabilities"), "Query,Extract");

@@ -17,8 +17,8 @@ class AttachmentEdits : public EditTest {
   AttachmentEdits() {
     Insert(wells, {{"creator", "ann"}, {"global_id", kGuidA}});
     Insert(wells, {{"creator", "bob"}, {"global_id", kGuidB}});
-    Must(store->Add(1, {.globalId = kGuidC, .name = "ann", .data = "1"}, nullptr));
-    Must(store->Add(2, {.globalId = kGuidD, .name = "bob", .data = "2"}, nullptr));
+    store->Add(1, {.globalId = kGuidC, .name = "ann", .data = "1"});
+    store->Add(2, {.globalId = kGuidD, .name = "bob", .data = "2"});
   }
 
   HRESULT Edit(decltype(AddAttachments) operation, const std::vector<Attachment>& files) {
@@ -42,10 +42,8 @@ class AttachmentEdits : public EditTest {
   // "parent name data".
   Texts Files() {
     Texts files;
-    Must(store->Find({.data = true}, [&](Attachment& file) {
-      files.push_back(Format("%d %s %s", file.parentId, file.name, file.data));
-      return S_OK;
-    }));
+    store->Find({.data = true},
+                [&](Attachment& file) { files.push_back(Format("%d %s %s", file.parentId, file.name, file.data)); });
     return files;
   }
 

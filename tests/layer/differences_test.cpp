@@ -18,11 +18,7 @@ Class Wells(Registration registration) {
   return Class("wells").Points().Text("name").Text("secret").History(registration);
 }
 
-Moment NowOf(const TestGeodatabase& data) {
-  Moment now = 0;
-  Must(data->GetMoment(&now));
-  return now;
-}
+Moment NowOf(const TestGeodatabase& data) { return data->GetMoment(); }
 
 TEST(VersionedTable, AMomentAndAVersionCountOnlyWhereTheDataHasThem) {
   const struct {
@@ -57,10 +53,9 @@ TEST(VersionedTable, ANamedBranchHasAPastOfItsOwn) {
   TestGeodatabase data;
   const auto wells = data.Create(Wells(Registration::BranchVersioned));
   const int64_t id = Insert(wells, {{"name", "published"}});
-  ComPtr<IVersion> plan;
   ComPtr<ITable> table;
-  Must(query<IVersion>(data.Get())->CreateVersion("plan", -1, plan.Out()));
-  Must(OpenTableAt(wells, "plan", -1, table.Out()));
+  const ComPtr<IVersion> plan = query<IVersion>(data.Get())->CreateVersion({"plan", -1});
+  table = OpenTableAt(wells, "plan", -1);
   Update(table, id, {{"name", "draft"}});
   const Moment then = NowOf(data);
   Update(table, id, {{"name", "final"}});

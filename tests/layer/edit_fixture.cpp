@@ -21,9 +21,9 @@ DataObjects Objects(const std::vector<Values>& rows) {
 HRESULT EditTest::InUnit(const GraphicFeatureLayer& layer, const Work<void()>& edit) {
   outcome = {};
   EditGuard guard(layer.source.workspace);
-  Must(guard.Start());
+  guard.Start();
   const HRESULT result = Guarded(edit);
-  if (Succeeded(result)) Must(guard.Commit());
+  if (Succeeded(result)) guard.Commit();
   return result;
 }
 

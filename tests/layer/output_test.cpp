@@ -30,11 +30,7 @@ class Output : public ::testing::Test {
     Must(CreateTimeReference("UTC", utc.Out()));
   }
 
-  ComPtr<ICursor> AllRows() {
-    ComPtr<ICursor> cursor;
-    Must(layer->source.table->Search(nullptr, true, cursor.Out()));
-    return cursor;
-  }
+  ComPtr<ICursor> AllRows() { return layer->source.table->Search(); }
 
   TestGeodatabase data;
   ComPtr<GraphicFeatureLayer> layer;
@@ -94,11 +90,10 @@ TEST_F(Output, DataObjectsHaveTheFieldsAskedForAndDatesInTheClientsZone) {
 
 TEST_F(Output, AFailedFetchIsNotTheEndOfTheRows) {
   const auto cursor = AllRows();
-  ComPtr<IRow> first;
-  ASSERT_OK(cursor->Next(first.Out()));
+  const ComPtr<IRow> first = cursor->NextRow();
   // A unit of work ends every recycling cursor.
   EditGuard edit(layer->source.workspace);
-  ASSERT_OK(edit.Start());
+  edit.Start();
   EXPECT_EQ(Guarded([&] { ObtainDataObjectArray(*layer, cursor, {.maxRecordCount = 10}); }), E_ABORT);
 }
 

@@ -43,8 +43,7 @@ class QueryFilterSetUp : public ::testing::Test {
   String NamesFound(std::string_view json) {
     Must(SetUpFilter(json));
     filter->Value().subFields = "name";
-    ComPtr<ICursor> cursor;
-    Must(layer->source.table->Search(filter, true, cursor.Out()));
+    const ComPtr<ICursor> cursor = layer->source.table->Search(filter->Value());
     return Join(Rows(cursor, "name"), ",");
   }
 

@@ -299,8 +299,7 @@ TEST_F(RowEdits, DeletesAnswerInTheOrderAsked) {
 
 TEST_F(RowEdits, EditsGoToTheirVersionAndOnlyTheDefaultHasAMoment) {
   const auto pipes = db.Create(Class("pipes").Text("name").History(Registration::BranchVersioned));
-  ComPtr<IVersion> draft;
-  Must(query<IVersion>(db.Get())->CreateVersion("draft", -1, draft.Out()));
+  const ComPtr<IVersion> draft = query<IVersion>(db.Get())->CreateVersion({"draft", -1});
   const auto layer = TableOn("pipes");
   ASSERT_OK(AddRows(*layer, Objects({{{"name", "main"}}})));
   EXPECT_GT(outcome.editMoment, 0);
@@ -313,8 +312,7 @@ TEST_F(RowEdits, EditsGoToTheirVersionAndOnlyTheDefaultHasAMoment) {
   ASSERT_OK(UpdateRows(*layer, Objects({{{"global_id", first}, {"name", "changed"}}})));
   ASSERT_OK(DeleteGlobalIds(*layer, {second}));
 
-  ComPtr<ITable> inDraft;
-  Must(query<IWorkspace>(draft)->OpenTable("pipes", inDraft.Out()));
+  const ComPtr<ITable> inDraft = query<IWorkspace>(draft)->OpenTable("pipes");
   EXPECT_EQ(Rows(inDraft, "name"), Texts{"changed"});
   EXPECT_EQ(Rows(pipes, "name"), Texts{"main"});
 }

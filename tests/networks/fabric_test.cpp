@@ -25,7 +25,7 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
   EXPECT_THAT(Prepare(data, Plan(R"("tax")")), ::testing::Contains("cadastre: new fabric"));
   EXPECT_THAT(Prepare(data, Plan(R"("tax")")), IsEmpty());
   EXPECT_THAT(Prepare(data, Plan(R"("lots", "tax")")), ElementsAre("cadastre: changed fabric"));
-  Must(data->Refresh());
+  data->Refresh();
 
   ComPtr<IControllerDataset> controller;
   ASSERT_OK(FindController(data.Open("lots_lines"), DatasetType::ParcelFabric, controller.Out()));

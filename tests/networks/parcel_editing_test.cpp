@@ -98,9 +98,9 @@ TEST(ParcelEditing, ASeedKeepsTheLinesThatItSharesWithARetiredNeighbour) {
   Neighbours land;
   const auto inAnOperation = [&](const auto& work) {
     const auto unit = query<IUnitOfWork>(land.Get());
-    Must(unit->StartOperation());
+    unit->StartOperation();
     work();
-    Must(unit->StopOperation());
+    unit->StopOperation();
   };
   inAnOperation([&] { land.Edit(ShrinkToSeed, {land.west}); });
   inAnOperation([&] { land.Edit(UpdateParcelHistory, {land.east}, true, land.record); });
@@ -300,9 +300,8 @@ TEST(ParcelEditing, AParcelChangesItsTypeWithItsIdsAndLines) {
   EXPECT_EQ(moved, E_FAIL);
   EXPECT_THAT(Explain(moved), HasSubstr("'deed'"));
 
-  ComPtr<IAttachments> files;
-  Must(land.Open("tax")->GetAttachments(files.Out()));
-  Must(files->Add(2, {.name = "deed.txt", .contentType = "text/plain", .data = "mine"}, nullptr));
+  const ComPtr<IAttachments> files = land.Open("tax")->GetAttachments();
+  files->Add(2, {.name = "deed.txt", .contentType = "text/plain", .data = "mine"});
   EXPECT_EQ(land.Attempt(ChangeParcelType, {land.east}, "lots", -1), E_FAIL);
 }
 
@@ -467,7 +466,7 @@ TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
 TEST(ParcelEditing, OutsideAUnitOfWorkItOnlyTells) {
   Neighbours land;
   land.Edit(ShrinkToSeed, {land.west});
-  Must(land.unit.Commit());
+  land.unit.Commit();
   const auto before = land.Everything();
   EXPECT_EQ(land.Edit(ReconstructFromSeeds, {-1, -1, 31, 11}), 1);
   land.Edit(DeleteParcels, {land.east});

@@ -49,7 +49,7 @@ class Estate {
     m_land.record = m_land.NewRecord();
     SCOPED_TRACE(name);
     (this->*event)();
-    Must(m_work->StopOperation());
+    m_work->StopOperation();
     return name;
   }
 
@@ -71,7 +71,7 @@ class Estate {
 
  private:
   // Its edits get a moment of their own.
-  void StartOperation() { Must(m_work->StartOperation()); }
+  void StartOperation() { m_work->StartOperation(); }
 
   // A plain overlay would keep slivers between arcs, and they need not stay valid.
   static Shape AsChords(Shape shape) {
@@ -97,7 +97,7 @@ class Estate {
     }
     m_land.Edit(parcels::Build, nullptr, m_land.record);
     EXPECT_EQ(All().size(), parcels.size());
-    Must(m_work->AbortOperation());
+    m_work->AbortOperation();
   }
 
   // New corners take the height of the nearest side, so none leaves the range of the hillside.

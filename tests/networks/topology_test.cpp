@@ -22,15 +22,12 @@ const String kLand = Plan(R"({"name": "land", "rules": [{"rule": "NoOverlap", "t
 
 // Their boxes without the tolerance.
 std::vector<String> DirtyAreas(IWorkspace* workspace) {
-  ComPtr<ITable> areas;
   ComPtr<ICursor> cursor;
-  Must(workspace->OpenTable("land_dirty_areas", areas.Out()));
-  Must(areas->Search(MakeFilter({.orderBy = "object_id"}), false, cursor.Out()));
+  const ComPtr<ITable> areas = workspace->OpenTable("land_dirty_areas");
+  cursor = areas->Search({.orderBy = "object_id"}, false);
   std::vector<String> boxes;
-  for (ComPtr<IRow> row; cursor->Next(row.Out()) == S_OK;) {
-    Shape shape;
-    Must(row->GetShape(&shape));
-    Envelope box = shape.Bounds();
+  while (const ComPtr<IRow> row = cursor->NextRow()) {
+    Envelope box = row->GetShape()->Bounds();
     box.Expand(-0.001, -0.001, false);
     const auto rounded = [](double value) { return std::round(value * 1e5) / 1e5 + 0.0; };
     boxes.push_back(Format("%g %g %g %g", rounded(box.xMin), rounded(box.yMin), rounded(box.xMax), rounded(box.yMax)));
@@ -38,7 +35,7 @@ std::vector<String> DirtyAreas(IWorkspace* workspace) {
   return boxes;
 }
 
-void Clean(ITable* areas) { Must(areas->DeleteRows(MakeFilter({.where = "object_id > 0"}))); }
+void Clean(ITable* areas) { areas->DeleteRows({.where = "object_id > 0"}); }
 
 TEST(Topology, EditsThatItsRulesCanSeeLeaveDirtyAreas) {
   PlannedGeodatabase data(kLand);
@@ -78,7 +75,7 @@ TEST(Topology, DirtyAreasBelongToTheirVersionAndComeAgainWhenItMeetsOtherEdits) 
   EXPECT_THAT(DirtyAreas(draft.workspace), ElementsAre("0 0 2 2"));
 
   Clean(draft.Open("land_dirty_areas"));
-  ASSERT_OK(RestoreRows(draft.Open("lots"), {lot}));
+  RestoreRows(draft.Open("lots"), {lot});
   EXPECT_THAT(DirtyAreas(draft.workspace), ElementsAre("0 0 2 2"));
 }
 

@@ -36,17 +36,14 @@ struct Town : PlannedGeodatabase {
   }
 
   static HRESULT OpenTopology(IWorkspace* workspace, ComPtr<ITopology>* topology) {
-    ComPtr<IDataset> dataset;
-    RETURN_IF_FAILED(workspace->OpenDataset(DatasetType::Topology, "land", dataset.Out()));
-    *topology = query<ITopology>(dataset);
-    return S_OK;
+    return Guarded([&] { *topology = query<ITopology>(workspace->OpenDataset(DatasetType::Topology, "land")); });
   }
 
   void Add(std::string_view table, const std::vector<Variant>& shapes) {
     EditGuard guard(Get());
-    Must(guard.Start());
+    guard.Start();
     for (const Variant& shape : shapes) Insert(Open(table), {{"shape", shape}});
-    Must(guard.Commit());
+    guard.Commit();
   }
 
   std::vector<String> DirtyAreas() const { return Rows(Open("land_dirty_areas"), "object_id"); }
@@ -182,7 +179,7 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
   Town town(kNineRules), fresh(kNineRules);
   Scatter scatter(Seed(3));
   EditGuard guard(town.Get());
-  Must(guard.Start());
+  guard.Start();
   for (const auto& [table, count] : tables) {
     for (int i = 0; i < count; ++i) Insert(town.Open(table), {{"shape", scatter.For(table)}});
   }
@@ -256,7 +253,7 @@ TEST(Validate, SquaredPaperShowsTheSameOverlapsGapsAndUncoveredLand) {
   std::map<String, std::vector<Paper::Squares>> drawn = {{"lots", {}}, {"ponds", {}}, {"zones", {}}};
   for (int round = 0; round < 12 && !HasFailure(); ++round) {
     EditGuard guard(town.Get());
-    Must(guard.Start());
+    guard.Start();
     for (auto& [table, boxes] : drawn) {
       // All are drawn first, and then some are moved.
       for (int i = 0; i < (table == "lots" ? 16 : 6); ++i) {
@@ -270,7 +267,7 @@ TEST(Validate, SquaredPaperShowsTheSameOverlapsGapsAndUncoveredLand) {
         boxes[i] = Paper::Of(box);
       }
     }
-    Must(guard.Commit());
+    guard.Commit();
 
     const std::vector<Paper::Squares>&lots = drawn["lots"], &ponds = drawn["ponds"];
     const Paper::Squares zoned = Paper::All(drawn["zones"]);
@@ -331,7 +328,7 @@ TEST(Validate, AnErrorThatIsFoundAgainKeepsItsRowAndItsException) {
   EXPECT_THAT(Rows(errors, "IsException"), ElementsAre("0"));
 
   Prepare(town, R"({"topologies": [{"name": "land", "enabled": false}]})");
-  Must(town->Refresh());
+  town->Refresh();
   EXPECT_EQ(town.topology->Validate({}, nullptr), E_TOPOLOGY_DISABLED);
 }
 

@@ -237,8 +237,7 @@ TEST(EditingServerFunctions, TakeTheStepsOfADivideOneByOne) {
   land.Survey("tax", Corners(0, 0, 20, 10), Stated(300));
   const auto functions = Create<IEditingServerFunctions>(kEditingServerFunctionsClassId);
   const auto tax = query<IFeatureClass>(land.Open("tax"));
-  ComPtr<IRow> parent;
-  Must(tax->GetRow(1, parent.Out()));
+  const ComPtr<IRow> parent = tax->GetRow(1);
   const Shape pieces[] = {test::ShapeOf(Box(0, 0, 5, 10)), test::ShapeOf(Box(5, 0, 20, 10))};
 
   std::vector<ComPtr<IRow>> parts;
@@ -270,7 +269,7 @@ TEST(EditingServerFunctions, DivideOneAreaOfSeveralAndCopyAParcelWithoutItsAreas
   EXPECT_NEAR(results.at(0).remainingArea, 50, 1e-6);
 
   ComPtr<IRow> parcel, copy;
-  Must(tax->GetRow(1, parcel.Out()));
+  parcel = tax->GetRow(1);
   EXPECT_EQ(functions->RetireAndCopyParcelFeature(parcel, kNullGuid, copy.Out()), E_INVALIDARG);
   ASSERT_OK(functions->RetireAndCopyParcelFeature(parcel, land.record, copy.Out()));
   EXPECT_THAT(Rows(tax, "owner, StatedArea, CreatedByRecord, RetiredByRecord"),

@@ -21,7 +21,7 @@ Sibling ParcelFabricSibling() {
 
 TestService& Registry::Service() {
   if (m_service) return *m_service;
-  Must(unit.Commit());
+  unit.Commit();
   TestService& service = m_service.emplace(*this, options);
   const auto ask = [&](const String& resource, const char* operation, const String& input) {
     const Answer answer = service.AskSibling(kVersionManagementServer.type, resource, operation, input);
@@ -74,16 +74,10 @@ String Registry::Dividing(const ParcelReference& parcel, std::string_view option
 
 ComPtr<IVersion> Registry::Version() {
   Service();
-  ComPtr<IVersion> version;
-  Must(query<IVersion>(Get())->FindVersion("ann.v1", version.Out()));
-  return version;
+  return query<IVersion>(Get())->FindVersion("ann.v1");
 }
 
-ComPtr<ITable> Registry::Edited(std::string_view table) {
-  ComPtr<ITable> opened;
-  Must(query<IWorkspace>(Version())->OpenTable(table, opened.Out()));
-  return opened;
-}
+ComPtr<ITable> Registry::Edited(std::string_view table) { return query<IWorkspace>(Version())->OpenTable(table); }
 
 std::vector<String> Registry::Now(std::string_view table, std::string_view fields, std::string_view where) {
   return Rows(Edited(table), fields, where);
@@ -110,7 +104,7 @@ std::vector<String> Registry::ErrorsNow() {
   Must(environment->SetProperty(c_serverLoggedInUser, "ann"));
   const RequestScope asAnn(environment);
   const orvane::ServerSideSession session(version);
-  Must(session->Resume(GuidOf(kSession).value(), true));
+  session->Resume(GuidOf(kSession).value(), true);
   const orvane::EditTransaction edit(version, [](HRESULT result, std::string_view) { Must(result); });
   return Validated(TopologyOf(Edited("tax")));
 }

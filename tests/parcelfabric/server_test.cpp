@@ -401,7 +401,7 @@ TEST_F(ParcelServer, AdjustsByLeastSquares) {
 }
 
 TEST_F(ParcelServer, RunsJobsInThePlainProgram) {
-  Must(land.unit.Commit());
+  land.unit.Commit();
   const RunningProgram program({land.Path()});
   const auto merge = [&] {
     const HttpResult submitted = program.Service("test", "ParcelFabricServer")

@@ -24,26 +24,21 @@ constexpr char kTown[] = R"({"history": "branches", "tables": [
       {"name": "shape_length", "type": "Double"}, {"name": "shape_area", "type": "Double"}]}],
   "topologies": [{"name": "cover", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})";
 
-Moment Now(const TestGeodatabase& data) {
-  Moment moment = 0;
-  Must(data->GetMoment(&moment));
-  return moment;
-}
+Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
 
 String Soundness(const TestGeodatabase& data) {
   return Join(data.Sql("PRAGMA integrity_check"), "\n") + GdalComplaints(data.Path());
 }
 
 void AddAttachment(ITable* table, int64_t row) {
-  ComPtr<IAttachments> attachments;
-  Must(table->GetAttachments(attachments.Out()));
-  Must(attachments->Add(row, {.name = "deed.txt", .data = "Sold."}, nullptr));
+  const ComPtr<IAttachments> attachments = table->GetAttachments();
+  attachments->Add(row, {.name = "deed.txt", .data = "Sold."});
 }
 
 DifferenceIds ChangesSince(const TestGeodatabase& data, std::string_view table, Moment since) {
   DifferenceIds changes;
   const Moment now = Now(data);
-  Must(GetDifferenceIds(data.Open(table), since, now, &changes));
+  changes = GetDifferenceIds(data.Open(table), since, now);
   return changes;
 }
 
@@ -83,12 +78,12 @@ TEST(CatchingUp, NeedsNoHistory) {
   for (const int x : {0, 10}) Insert(lots, {{"shape", Box(x, 0, x + 10, 10)}});
   AddAttachment(lots, 2);
   Date before = 0, after = 0;
-  Must(lots->GetLastEdit(&before));
+  before = lots->GetLastEdit();
   EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
   data.Sql("UPDATE lots SET shape = (SELECT shape FROM lots WHERE object_id = 2) WHERE object_id = 1");
   data.Sql("DELETE FROM lots WHERE object_id = 2");
-  Must(data->Refresh());
-  Must(lots->GetLastEdit(&after));
+  data->Refresh();
+  after = lots->GetLastEdit();
   EXPECT_GT(after, before);
   EXPECT_THAT(data.Sql("SELECT * FROM lots_attachments"), IsEmpty());
   EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
@@ -134,14 +129,13 @@ lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
 row = ogr.Feature(lots.GetLayerDefn())
 row["title"] = "New"
 lots.CreateFeature(row))py");
-  Must(data->Refresh());
+  data->Refresh();
   EXPECT_EQ(Soundness(data), "ok");
   const auto changed = data.Open("lots");
   EXPECT_THAT(Rows(changed, "title"), ElementsAre("Old", "New"));
   EXPECT_EQ(changed->Info()->fields.Find("size"), -1);
   Delete(changed, 1);
-  ComPtr<ITable> past;
-  Must(OpenTableAt(changed, "", before, past.Out()));
+  const ComPtr<ITable> past = OpenTableAt(changed, "", before);
   EXPECT_THAT(Rows(past, "title"), ElementsAre("Old"));
 }
 
@@ -179,8 +173,7 @@ for values in %s:
 }
 
 int64_t CountIn(ITable* table, const Variant& area) {
-  int64_t found = 0;
-  Must(table->Count(MakeFilter({.geometry = ShapeOf(area)}), &found));
+  const int64_t found = table->Count({.geometry = ShapeOf(area)});
   return found;
 }
 
@@ -193,7 +186,7 @@ TEST(CatchingUp, ALayerSavedOverItselfKeepsItsIdsAndItsPast) {
   // Desktop programs show the key as a column, and save it as one. Key and shape get the names that they give.
   Overwrite(data, R"("FID=fid", "GEOMETRY_NAME=geom")", R"(("object_id", 12), ("name", 4), ("global_id", 4))",
             "reversed(old[1:])");
-  Must(data->Refresh());
+  data->Refresh();
 
   EXPECT_EQ(ChangesSince(data, "lots", before).deletes, IdSet{1});
   const auto saved = data.Open("lots");
@@ -201,8 +194,7 @@ TEST(CatchingUp, ALayerSavedOverItselfKeepsItsIdsAndItsPast) {
   const int64_t added = Insert(saved, {{"name", "West"}});
   EXPECT_GT(added, 3);
   EXPECT_THAT(Rows(saved, "object_id, name"), ElementsAre("2|East", "3|South", Format("%d|West", added)));
-  ComPtr<ITable> past;
-  Must(OpenTableAt(saved, "", before, past.Out()));
+  const ComPtr<ITable> past = OpenTableAt(saved, "", before);
   EXPECT_THAT(Rows(past, "name"), ElementsAre("North", "East", "South"));
   EXPECT_EQ(CountIn(past, Box(0, 0, 1, 1)), 3);
   EXPECT_EQ(Soundness(data), "ok");
@@ -216,7 +208,7 @@ TEST(CatchingUp, AReloadedTableGetsBackItsGlobalIds) {
   const std::vector<String> ids = Rows(lots, "global_id");
   Overwrite(data, R"("FID=object_id", "GEOMETRY_NAME=shape")", R"(("name", 4))",
             R"([old[0], dict(old[1], name="New")])");
-  Must(data->Refresh());
+  data->Refresh();
   const std::vector<String> after = Rows(data.Open("lots"), "global_id");
   EXPECT_EQ(after.at(0), ids[0]) << "the row is as it was";
   EXPECT_NE(after.at(1), ids[1]) << "it may be another one";
@@ -228,8 +220,7 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
   const PlannedGeodatabase data(kTown);
   AddAttachment(data.Open("lots"), Insert(data.Open("lots"), {{"name", "North"}, {"shape", Box(0, 0, 1, 1)}}));
   const auto claims = [](IWorkspace* workspace) {
-    ComPtr<ITable> lots;
-    Must(workspace->OpenTable("lots", lots.Out()));
+    const ComPtr<ITable> lots = workspace->OpenTable("lots");
     const TableInfoPtr info = lots->Info();
     return std::tuple(info->registration, info->historySince > 0, info->attachments >= 0);
   };
@@ -240,17 +231,16 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
   const path frozen = data.Folder() / "frozen.gpkg";
   data.Sql(Format("VACUUM INTO '%s'", frozen.native()));
   std::filesystem::permissions(frozen, std::filesystem::perms::owner_read);
-  ComPtr<IWorkspace> copy;
-  Must(OpenWorkspace(kNullGuid, frozen.native(), copy.Out()));
+  const ComPtr<IWorkspace> copy = OpenWorkspace(kNullGuid, frozen.native());
   EXPECT_EQ(claims(copy), none);
   {
     SqliteConnection writer;
     Must(writer.Open(data.Path(), SqliteOpen::readWrite));
     Must(writer.Execute("BEGIN IMMEDIATE"));
-    Must(data->Refresh());
+    data->Refresh();
     EXPECT_EQ(claims(data.Get()), none);
   }
-  Must(data->Refresh());
+  data->Refresh();
   EXPECT_EQ(claims(data.Get()), all);
 }
 
@@ -265,7 +255,7 @@ TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {
        {"ALTER TABLE roads RENAME COLUMN kind TO class", "ALTER TABLE roads RENAME TO streets", "DROP TABLE gone"}) {
     data.Sql(sql);
   }
-  Must(data->Refresh());
+  data->Refresh();
   const auto streets = data.Open("streets");
   EXPECT_EQ(streets->Id(), id);
   const TableInfoPtr info = streets->Info();

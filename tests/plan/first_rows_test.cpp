@@ -78,12 +78,12 @@ TEST(FirstRows, KeepTheirPastThroughNewAndRenamedColumnsAndANewTable) {
   const TestGeodatabase data;
   Gdal({"sqlite3", data.Path(), ForeignTable("odd", "name TEXT")});
   data.Sql("INSERT INTO odd(name) VALUES ('edited'), ('same'), ('changed'), ('gone')");
-  Must(data->Refresh());
+  data->Refresh();
   Prepare(data, kBranches);
   const Moment before = MomentOf(data.Get());
   Prepare(data, R"({"tables": [{"name": "odd", "fields": [{"name": "size", "type": "Integer", "default": 7}]}]})");
   data.Sql("ALTER TABLE odd RENAME COLUMN name TO title");
-  Must(data->Refresh());
+  data->Refresh();
   const auto odd = data.Open("odd");
   Update(odd, 1, {{"size", 8}});
   EXPECT_EQ(GdalComplaints(data.Path()), "");
@@ -94,8 +94,7 @@ TEST(FirstRows, KeepTheirPastThroughNewAndRenamedColumnsAndANewTable) {
   Insert(odd, {});
   EXPECT_EQ(Rows(TableAt(odd, "", before), "title, size, global_id"), past);
   EXPECT_THAT(Rows(TableAt(odd, "", before), "title, size"), ElementsAre("edited|7", "same|7", "changed|7", "gone|7"));
-  DifferenceIds changes;
-  ASSERT_OK(GetDifferenceIds(odd, before, -1, &changes));
+  const DifferenceIds changes = GetDifferenceIds(odd, before, -1);
   EXPECT_EQ(changes.inserts, IdSet{5});
   EXPECT_EQ(changes.updates, (IdSet{1, 3}));
   EXPECT_EQ(changes.deletes, IdSet{4});
@@ -111,7 +110,7 @@ TEST(FirstRows, AreToldFromNewRowsAndFromWhatTheTablesOwnTriggersMakeOfThem) {
   data.Sql("UPDATE odd SET name = 'first' WHERE fid = 1");
   data.Sql("INSERT INTO odd(fid, name) VALUES (2, 'into the gap')");
   data.Sql("UPDATE OR REPLACE odd SET fid = 4 WHERE fid = 3");
-  Must(data->Refresh());
+  data->Refresh();
   EXPECT_THAT(Rows(TableAt(data.Open("odd"), "", before), "name, stamp"), ElementsAre("one|0", "three|0", "four|0"));
 }
 
@@ -142,12 +141,11 @@ TEST(FirstRows, KeepTheirPastWhateverReplacesThem) {
     Prepare(data, kBranches);
     const Moment before = MomentOf(data.Get());
     Gdal({"sqlite3", data.Path(), each.theirs});
-    Must(data->Refresh());
+    data->Refresh();
     const auto odd = data.Open("odd");
     Update(odd, 1, {{"name", "two"}});
     EXPECT_THAT(Rows(TableAt(odd, "", before), "name"), ElementsAre("one", "two", "three"));
-    DifferenceIds changes;
-    ASSERT_OK(GetDifferenceIds(odd, before, -1, &changes));
+    const DifferenceIds changes = GetDifferenceIds(odd, before, -1);
     EXPECT_TRUE((each.isDeleted ? changes.deletes : changes.updates).Contains(2));
     EXPECT_THAT(data.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
   }
@@ -159,10 +157,10 @@ TEST(FirstRows, KeepTheirGlobalIdsWhenTheColumnIsRenamed) {
   const Moment before = MomentOf(data.Get());
   const std::vector<String> ids = data.Sql("SELECT global_id FROM odd ORDER BY fid");
   data.Sql("ALTER TABLE odd RENAME COLUMN global_id TO guid");
-  Must(data->Refresh());
+  data->Refresh();
   Update(data.Open("odd"), 1, {{"stamp", 1}});
   data.Sql("DELETE FROM odd");
-  Must(data->Refresh());
+  data->Refresh();
   EXPECT_EQ(Rows(TableAt(data.Open("odd"), "", before), "guid"), ids);
 }
 
@@ -175,11 +173,11 @@ TEST(FirstRows, EnterTheHistoryAsNewerTriggersLeaveThem) {
       CREATE TRIGGER purge AFTER UPDATE OF stamp ON odd WHEN NEW.stamp < 0 BEGIN DELETE FROM odd WHERE fid = NEW.fid; END;
       CREATE TRIGGER keep AFTER DELETE ON odd WHEN OLD.fid = 3 BEGIN INSERT INTO odd VALUES (3, 'kept', 0, OLD.global_id); END;
       UPDATE odd SET name = 'first' WHERE fid = 1; UPDATE odd SET stamp = -1 WHERE fid = 2; DELETE FROM odd WHERE fid = 3)"});
-  Must(data->Refresh());
+  data->Refresh();
   const Moment after = MomentOf(data.Get());
   data.Sql("UPDATE odd SET stamp = 9");
   data.Sql("INSERT INTO odd(fid) VALUES (2)");
-  Must(data->Refresh());
+  data->Refresh();
   EXPECT_THAT(Rows(TableAt(data.Open("odd"), "", after), "name, stamp"), ElementsAre("first|1", "kept|0"));
 }
 
@@ -187,13 +185,9 @@ TEST(FirstRows, AreKnownAsParentsThoughNobodyHasChangedThem) {
   const auto data = TestGeodatabase::Foreign(ForeignTable("odd", "name TEXT") + "INSERT INTO odd VALUES (1, 'one')");
   Prepare(data, R"({"history": "branches", "tables": [{"name": "odd", "attachments": true}]})");
   const Branch plan = Branch::Create(data.Get(), "plan");
-  ComPtr<IAttachments> attachments;
-  Must(plan.Open("odd")->GetAttachments(attachments.Out()));
-  int64_t file = 0;
-  Must(attachments->Add(1, {.name = "a.txt", .contentType = "text/plain", .data = "x"}, &file));
-  RowSet files;
-  ASSERT_OK(GetAttachmentsToPost(plan.Open("odd"), {1}, &files));
-  EXPECT_EQ(files.objectIds, IdSet{file});
+  const ComPtr<IAttachments> attachments = plan.Open("odd")->GetAttachments();
+  const int64_t file = attachments->Add(1, {.name = "a.txt", .contentType = "text/plain", .data = "x"});
+  EXPECT_EQ(GetAttachmentsToPost(plan.Open("odd"), {1}).value().objectIds, IdSet{file});
 }
 
 }  // namespace

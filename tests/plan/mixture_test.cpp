@@ -134,22 +134,19 @@ for id, name, note, guid, shape in old:
   }
 
   void LookAgain() {
-    Moment now = 0;
-    Must(m_data->GetMoment(&now));
+    const Moment now = m_data->GetMoment();
     const ComPtr<ITable> lots = Lots();
     const std::vector<String> rows = Rows(lots, kColumns);
     if (!m_seen.empty()) FollowCopy(m_seen.rbegin()->first, now, rows);
     m_seen[now] = m_copy = rows;
     for (const auto& [moment, then] : m_seen) {
-      ComPtr<ITable> past;
-      Must(OpenTableAt(lots, "", moment, past.Out()));
+      const ComPtr<ITable> past = OpenTableAt(lots, "", moment);
       ASSERT_EQ(Rows(past, kColumns), then);
     }
   }
 
   void FollowCopy(Moment from, Moment to, const std::vector<String>& rows) {
-    DifferenceIds changes;
-    Must(GetDifferenceIds(Lots(), from, to, &changes));
+    const DifferenceIds changes = GetDifferenceIds(Lots(), from, to);
     const auto idOf = [](const String& row) { return LeadingInteger(row); };
     std::map<int64_t, String> copy;
     for (const String& row : m_copy) copy[idOf(row)] = row;

@@ -19,11 +19,7 @@ using ::testing::MatchesRegex;
 
 const auto IsGlobalId = MatchesRegex(R"(\{[0-9A-F]{8}-[0-9A-F]{4}-4[0-9A-F]{3}-[89AB][0-9A-F]{3}-[0-9A-F]{12}\})");
 
-Moment Now(const TestGeodatabase& data) {
-  Moment moment = 0;
-  Must(data->GetMoment(&moment));
-  return moment;
-}
+Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
 
 // Three wells through ogr2ogr, with columns of their own only.
 void AppendWithGdal(const TestGeodatabase& data) {
@@ -54,15 +50,13 @@ wells.DeleteFeature(2))");
   const std::vector<String> ids = Rows(wells, "global_id");
   EXPECT_THAT(ids, Each(IsGlobalId));
   EXPECT_EQ(ids.at(4), "{0A1B2C3D-0000-4000-8000-00000000000A}");
-  DifferenceIds changes;
-  ASSERT_OK(GetDifferenceIds(wells, before, Now(data), &changes));
+  const DifferenceIds changes = GetDifferenceIds(wells, before, Now(data));
   EXPECT_EQ(changes.inserts, (IdSet{3, 4, 5, 6, 7}));
   EXPECT_EQ(changes.updates, IdSet{1});
   EXPECT_EQ(changes.deletes, IdSet{2});
   EXPECT_EQ(data.Sql("SELECT c_global_id FROM kelvo_h1 WHERE fid > 2 ORDER BY fid"),
             std::vector(ids.begin() + 1, ids.end()));
-  int64_t found = 0;
-  Must(wells->Count(MakeFilter({.geometry = ShapeOf(Box(7.5, 7.5, 10, 10)), .text = {{.text = "crane"}}}), &found));
+  const int64_t found = wells->Count({.geometry = ShapeOf(Box(7.5, 7.5, 10, 10)), .text = {{.text = "crane"}}});
   EXPECT_EQ(found, 1);
   EXPECT_EQ(GdalComplaints(data.Path()), "");
 }
@@ -131,13 +125,13 @@ HRESULT SendNumber(ITable* table, const Variant& number) {
   ComPtr<IRow> row;
   ComPtr<IPropertySet> attributes;
   Must(mapper.Init(table, {}));
-  Must(table->GetRow(1, row.Out()));
+  row = table->GetRow(1);
   Must(CreatePropertySet(attributes.Out()));
   Must(attributes->SetProperty("n", number));
   EditError error;
   RETURN_IF_FAILED(mapper.Check(attributes, nullptr, row, &error));
   RETURN_IF_FAILED(mapper.Write(attributes, nullptr, row, &error));
-  return row->Store();
+  return Guarded([&] { row->Store(); });
 }
 
 TEST(OtherPrograms, MayKeepAFractionInAColumnOfWholeNumbers) {
@@ -164,15 +158,14 @@ Variant Curved(GeometryType type) {
 HRESULT SendShape(ITable* table, int64_t id, const Variant& shape) {
   RowMapper mapper;
   Must(mapper.Init(table, {.defaultZ = std::nan(""), .insert = id == 0, .trueCurves = true}));
-  ComPtr<IRow> row;
-  Must(id == 0 ? table->CreateRow(row.Out()) : table->GetRow(id, row.Out()));
+  const ComPtr<IRow> row = id == 0 ? table->CreateRow() : table->GetRow(id);
   ComPtr<IPropertySet> attributes;
   Must(CreatePropertySet(attributes.Out()));
   const auto geometry = query<IGeometry>(shape.Object());
   EditError error;
   RETURN_IF_FAILED(mapper.Check(attributes, geometry, id == 0 ? nullptr : row.Get(), &error));
   RETURN_IF_FAILED(mapper.Write(attributes, geometry, row, &error));
-  return row->Store();
+  return Guarded([&] { row->Store(); });
 }
 
 TEST(OtherPrograms, FindEveryShapeFitForItsColumn) {

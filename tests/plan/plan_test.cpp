@@ -32,15 +32,10 @@ constexpr char kRoads[] = R"({"history": "branches",
   "relationships": [{"name": "road_repairs", "origin": "roads", "destination": "repairs", "foreignKey": "road",
                      "composite": true}]})";
 
-Moment Now(const TestGeodatabase& data) {
-  Moment moment = 0;
-  Must(data->GetMoment(&moment));
-  return moment;
-}
+Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
 
 std::vector<String> RowsAt(ITable* table, Moment moment, std::string_view fields) {
-  ComPtr<ITable> past;
-  Must(OpenTableAt(table, "", moment, past.Out()));
+  const ComPtr<ITable> past = OpenTableAt(table, "", moment);
   return Rows(past, fields);
 }
 
@@ -56,8 +51,7 @@ TEST(Plan, MakesTablesThatBehaveAsItSays) {
   for (const Values& refused : {Values{{"name", ""}}, {{"name", "far too long"}}, {{"speed", 50}}, {{"kind", 3}}}) {
     EXPECT_ANY_THROW(Update(roads, road, refused)) << refused[0].first;
   }
-  int64_t found = 0;
-  Must(roads->Count(MakeFilter({.text = {{.text = "moor"}}}), &found));
+  const int64_t found = roads->Count({.text = {{.text = "moor"}}});
   EXPECT_EQ(found, 1);
 
   using Kind = ContingentValue::Entry::Kind;
@@ -129,8 +123,7 @@ TEST(Plan, TakesInKeysAndLinksOfAnotherProgram) {
 
   const auto lives = data.Open("lives");
   Update(lives, 1, {{"person", ValueOf(data.Open("people"), 2, "global_id")}});
-  ComPtr<ICursor> related;
-  Must(query<IRelationshipClass>(lives)->Related({1}, Role::Origin, nullptr, related.Out()));
+  const ComPtr<ICursor> related = query<IRelationshipClass>(lives)->Related({1}, Role::Origin);
   EXPECT_THAT(Rows(related, "name"), ElementsAre("Bo"));
   EXPECT_THAT(Rows(lives, "since"), ElementsAre("1999"));
 }

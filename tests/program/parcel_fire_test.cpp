@@ -24,7 +24,7 @@ HttpResult Done(HttpResult answer) {
 class Desk {
  protected:
   void Save() {
-    Must(land.unit.Commit());
+    land.unit.Commit();
     file = UnopenedCopy(land, "land.gpkg");
   }
 

@@ -97,12 +97,12 @@ TEST_F(ServedFileTest, TheWaitForItsJournalModeEndsInTimeAndIsTold) {
   CapturedLog log;
   const DeadlineScope limits({.lockMilliseconds = 2000});
   ComPtr<IWorkspace> workspace;
-  EXPECT_EQ(OpenWorkspace(kNullGuid, file, workspace.Out()), E_DATA_LOCKED);
+  EXPECT_EQ(Guarded([&] { OpenWorkspace(kNullGuid, file); }), E_DATA_LOCKED);
   EXPECT_THAT(log.Texts(2), Contains(HasSubstr("for another program to let go of " + file)));
 
   // As for the next layer of the same start.
   log.Clear();
-  EXPECT_EQ(OpenWorkspace(kNullGuid, file, workspace.Out()), E_DATA_LOCKED);
+  EXPECT_EQ(Guarded([&] { OpenWorkspace(kNullGuid, file); }), E_DATA_LOCKED);
   EXPECT_THAT(log.Texts(2), ElementsAre());
 }
 

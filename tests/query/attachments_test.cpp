@@ -30,7 +30,7 @@ class Attachments : public ::testing::Test {
       file.contentType = type;
       file.keywords = "survey";
       file.data = data;
-      Must(files->Add(parent, file, nullptr));
+      files->Add(parent, file);
     }
     options.map = R"({"layers": [{"id": 0, "name": "Wells", "source": "wells", "definition": "name <> 'closed'",
         "fields": [{"name": "secret", "visible": false}]}], "tables": [{"id": 1, "name": "Notes", "source": "notes"}]})";

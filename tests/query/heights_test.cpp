@@ -30,11 +30,10 @@ TEST(Heights, SuchAFileTakesTablesInOtherReferences) {
   const TempFolder folder;
   const path file = MakePeaks(folder);
   {
-    ComPtr<IWorkspace> workspace;
     ComPtr<ITable> table;
-    Must(OpenWorkspace(kNullGuid, file.native(), workspace.Out()));
+    const ComPtr<IWorkspace> workspace = OpenWorkspace(kNullGuid, file.native());
     const Class wells = Class("wells").Points(25832);
-    ASSERT_OK(workspace->CreateClass(wells.info, wells.reference, table.Out()));
+    table = workspace->CreateClass(wells.info, wells.reference);
   }
   EXPECT_THAT(Gdal({"ogrinfo", "-so", file, "wells"}), testing::HasSubstr("25832"));
 }

@@ -159,8 +159,7 @@ TEST(LayerQuery, ReadsVersionsAndNamesAMissingOne) {
   EXPECT_EQ(service.Ask("", "query", R"({"layerDefs": "0:1=1", "gdbVersion": "nope"})").Error(),
             "Failed to find Version 'nope'.");
 
-  Moment before = 0;
-  Must(town->GetMoment(&before));
+  const Moment before = town->GetMoment();
   Update(roads, 1, {{"name", "Low Street"}});
   const auto nameWith = [&](const String& members) {
     return service.Ask("layers/0", "query", AllRows(R"("outFields": "name", )" + members)).At(kNames);

@@ -70,12 +70,12 @@ TEST_F(QueryCacheTest, AnEditThatBeganBeforeTheAnswerWasStoredIsNotHidden) {
     return service->Ask("layers/0", "query", AllRows(R"("returnCountOnly": true)")).At("count");
   };
   const auto work = query<IUnitOfWork>(town.Get());
-  Must(work->Start());
+  work->Start();
   Delete(wells, 1);
   SleepFor(30);
   service.emplace(town, ServiceOptions{.mapProperties = kCachedLayer});
   ASSERT_EQ(count(), "3");
-  Must(work->Stop(true));
+  work->Stop(true);
   EXPECT_EQ(count(), "2");
 }
 

@@ -28,15 +28,15 @@ class ServiceEditsTest : public ::testing::Test {
 
     tracker.emplace(town.Get());
     EditGuard edit(town.Get());
-    Must(edit.Start());
-    Must(tracker->Start());
+    edit.Start();
+    tracker->Start();
     Insert(posts, {{"name", "a"}, {"shape", Point(111319.49079327357, 0)}});
     Insert(posts, {{"name", "b"}});
     Update(posts, 2, {{"name", "after"}});
     Delete(posts, 1);
     Insert(town.Open("spares"), {{"name", "unpublished"}});
-    Must(edit.Commit());
-    Must(query<IVersion>(town.Get())->GetEditedDatasets(&edited));
+    edit.Commit();
+    edited = query<IVersion>(town.Get())->GetEditedDatasets();
     published = orvane::FilterEditedDatasets(service->Service(), edited).value();
   }
 

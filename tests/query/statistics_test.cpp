@@ -15,8 +15,7 @@ constexpr char kDistinctDepths[] = R"("returnDistinctValues": true, "outFields":
 TEST_F(StatisticsTest, CountTheRowsThatAQueryFinds) {
   const auto roads = town.Create(Class("roads").Points().Text("name").Tracked().History(Registration::BranchVersioned));
   Insert(roads, {{"name", "High Street"}});
-  Moment before = 0;
-  Must(town->GetMoment(&before));
+  const Moment before = town->GetMoment();
   Insert(roads, {{"name", "Low Street"}});
   TestService service(town);
 

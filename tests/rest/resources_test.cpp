@@ -60,14 +60,14 @@ TEST(RootResource, GenerationOfALayerMovesWithItsAttachments) {
   const Moment before = generation();
   EXPECT_NEAR(before, NowMoment(), 60'000);
   SleepFor(3);
-  ASSERT_OK(service.Service().layers.GetLayer(0)->attachments.manager->Add(1, {.name = "a.txt", .data = "a"}, nullptr));
+  service.Service().layers.GetLayer(0)->attachments.manager->Add(1, {.name = "a.txt", .data = "a"});
   EXPECT_GT(generation(), before);
   EXPECT_EQ(service.Ask("").At("changeTrackingInfo"), "absent");
 }
 
 TEST(Resources, TellTheCapabilitiesThatHold) {
   const ThreeWells data;
-  Must(MakeHistory(data.Get(), "wells", Registration::BranchVersioned));
+  MakeHistory(data.Get(), "wells", Registration::BranchVersioned);
   TestService service(data, {.capabilities = "Update,Query"});
   EXPECT_EQ(service.Ask("layers/0").At("capabilities"), "Query,Update,Editing,ChangeTracking");
   EXPECT_EQ(service.Ask("").At("capabilities"), "Query,Update,Editing");

@@ -109,9 +109,7 @@ TEST_F(ListenersTest, AnAggregatedServiceInTheCallersProcessQueuesUnderItsOwnKey
                                             {c_queueIdInProc, "test"},
                                             {c_queueConnectionInProc, HostDatabaseFile(hosted.Host())}}));
   ASSERT_OK(start->InitWebhooks());
-  ComPtr<IRow> served, other;
-  Must(visits->GetRow(Insert(visits, {}), served.Out()));
-  Must(unpublished->GetRow(Insert(unpublished, {}), other.Out()));
+  const ComPtr<IRow> served = visits->GetRow(Insert(visits, {})), other = unpublished->GetRow(Insert(unpublished, {}));
   Must(query<ITableEvents>(inner)->OnChange(served));
   Must(query<ITableEvents>(inner)->OnCreate(other));
   dynamic_cast<GraphicOrvane&>(*start).webhooks.SendEventMessageToServerQueue({1}, 1);

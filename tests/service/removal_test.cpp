@@ -78,7 +78,7 @@ TEST_F(RemovalTest, AFeatureClassTakesItsFeatureDatasetAlong) {
   ComPtr<IJSONObject> definition;
   ComPtr<IDataset> water;
   definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
-  Must(town->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition, water.Out()));
+  water = town->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition);
   for (const char* name : {"pipes", "valves", "meters"}) {
     Class member = Class(name).Points();
     member.info.parent = water->Id();
@@ -195,7 +195,7 @@ TEST_F(RemovalTest, DomainsGoOnlyWhenAskedAndOnlyThoseThatTheServiceAloneUsed) {
   EXPECT_THAT(domainsAfter("second", true), ElementsAre("of first", "shared"));
 
   const auto other = town.Open("other");
-  Must(town->ChangeClass(other, *other->Info()));
+  town->ChangeClass(other, *other->Info());
   EXPECT_THAT(town.Sql("SELECT name FROM kelvo_domain ORDER BY name"), ElementsAre("of first", "shared"));
 }
 

@@ -69,11 +69,10 @@ TEST_F(RequestsTest, EachKindOfEditSetsItsBitAndNoneOutlivesItsRequest) {
   int64_t well = 0, file = 0;
   edit(subscribed, true, [&] { well = Insert(layer.source.table, {{"name", "Old"}}); });
   edit(subscribed, false, [&] { Update(layer.source.table, well, {{"name", "Never told"}}); });
-  edit(subscribed, true, [&] { Must(layer.attachments.manager->Add(well, {.name = "a.txt", .data = "a"}, &file)); });
-  edit(subscribed, true, [&] { Must(layer.attachments.manager->Delete(file)); });
+  edit(subscribed, true, [&] { file = layer.attachments.manager->Add(well, {.name = "a.txt", .data = "a"}); });
+  edit(subscribed, true, [&] { layer.attachments.manager->Delete(file); });
   edit(subscribed, true, [&] {
-    ComPtr<ITable> notes;
-    Must(running.data.workspace->OpenTable("notes", notes.Out()));
+    const ComPtr<ITable> notes = running.data.workspace->OpenTable("notes");
     Insert(notes, {{"name", "Not published"}});
   });
   edit({}, true, [&] { Update(layer.source.table, well, {{"name", "Nobody subscribes"}}); });

@@ -12,10 +12,8 @@ String Adds(std::string_view attributes) { return Format(R"({"adds": [{"attribut
 TEST(ServedEditsTest, AGeodatabaseFolderIsReadOnlyWhateverTheCapabilities) {
   const TempFolder folder;
   const path place = folder.Path() / "town.gdb";
-  ComPtr<IWorkspace> workspace;
-  ComPtr<ITable> visits;
-  Must(CreateWorkspace(kFolderGeodatabaseFactory, place.string(), workspace.Out()));
-  Must(workspace->CreateClass(Class("visits").Text("note").info, nullptr, visits.Out()));
+  const ComPtr<IWorkspace> workspace = CreateWorkspace(kFolderGeodatabaseFactory, place.string());
+  const ComPtr<ITable> visits = workspace->CreateClass(Class("visits").Text("note").info, nullptr);
   Insert(visits, {{"note", "First"}});
 
   TestService service(place);
@@ -73,8 +71,8 @@ TEST(ServedEditsTest, MarkupIsTakenOnlyInTrustedFields) {
 TEST(ServedEditsTest, AnEditThatIsUndoneTellsNoSubscriber) {
   TestGeodatabase town;
   const auto visits = town.Create(Class("visits").Text("note", 5).History(Registration::ArchivingOnly));
-  int64_t file = 0;
-  Must(town.EnableAttachments(visits)->Add(Insert(visits, {{"note", "First"}}), {.name = "a.txt", .data = "a"}, &file));
+  const int64_t file =
+      town.EnableAttachments(visits)->Add(Insert(visits, {{"note", "First"}}), {.name = "a.txt", .data = "a"});
   TestService service(town, {.webhookEvents = "rowsCreated,attachmentsDeleted"});
 
   service.Ask("layers/0", "applyEdits", R"({"rollbackOnFailure": true,

@@ -26,7 +26,7 @@ Cadastre::Cadastre(const Ground& ground)
   ComPtr<IControllerDataset> controller;
   Must(FindController(Open("tax"), DatasetType::ParcelFabric, controller.Out()));
   fabric = query<IParcelFabric>(controller);
-  Must(unit.Start());
+  unit.Start();
   record = NewRecord();
 }
 

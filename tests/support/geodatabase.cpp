@@ -47,16 +47,11 @@ int FindField(const Fields& fields, std::string_view name) {
 void Put(IRow* row, const Values& values) {
   for (const auto& [name, value] : values) {
     const int field = FindField(row->GetFields(), name);
-    const bool isShape = query<IGeometry>(value.Object());
-    Must(isShape ? row->PutShape(ShapeOf(value)) : row->PutRaw(field, value));
+    query<IGeometry>(value.Object()) ? row->PutShape(ShapeOf(value)) : row->PutRaw(field, value);
   }
 }
 
-ComPtr<IRow> RowOf(ITable* table, int64_t id) {
-  ComPtr<IRow> row;
-  Must(table->GetRow(id, row.Out()));
-  return row;
-}
+ComPtr<IRow> RowOf(ITable* table, int64_t id) { return table->GetRow(id); }
 
 String TextOf(const Variant& value) {
   if (value.IsNothing()) return "null";
@@ -245,12 +240,12 @@ Class& Class::Constraint(std::string_view expression, std::string_view message, 
 
 int Class::Position(std::string_view field) const { return FindField(info.fields, field); }
 
-TestGeodatabase::TestGeodatabase() { Must(CreateScratchWorkspace(kGeoPackageFactory, m_path, m_workspace.Out())); }
+TestGeodatabase::TestGeodatabase() { m_workspace = CreateScratchWorkspace(kGeoPackageFactory, m_path); }
 
 TestGeodatabase::TestGeodatabase(ForeignSql sql) {
   SqliteConnection connection;
   Must(connection.Open(m_path, SqliteOpen::create));
-  Must(RegisterStoreFunctions(connection.Handle()));
+  RegisterStoreFunctions(connection.Handle());
   Must(connection.Execute("PRAGMA synchronous = OFF"));
   Must(connection.Execute(kForeignGeoPackage));
   Must(connection.Execute(sql.text));
@@ -263,23 +258,13 @@ TestGeodatabase::TestGeodatabase(const path& file) {
   m_workspace = Connect();
 }
 
-ComPtr<IWorkspace> TestGeodatabase::Connect() const {
-  ComPtr<IWorkspace> workspace;
-  Must(OpenWorkspace(kGeoPackageFactory, m_path, workspace.Out()));
-  return workspace;
-}
+ComPtr<IWorkspace> TestGeodatabase::Connect() const { return OpenWorkspace(kGeoPackageFactory, m_path); }
 
 ComPtr<ITable> TestGeodatabase::Create(const Class& wanted) {
-  ComPtr<ITable> table;
-  Must(m_workspace->CreateClass(wanted.info, wanted.reference, table.Out()));
-  return table;
+  return m_workspace->CreateClass(wanted.info, wanted.reference);
 }
 
-ComPtr<ITable> TestGeodatabase::Open(std::string_view name) const {
-  ComPtr<ITable> table;
-  Must(m_workspace->OpenTable(name, table.Out()));
-  return table;
-}
+ComPtr<ITable> TestGeodatabase::Open(std::string_view name) const { return m_workspace->OpenTable(name); }
 
 ComPtr<IRelationshipClass> TestGeodatabase::Relate(std::string_view name, ITable* origin, ITable* destination,
                                                    std::string_view foreignKey, bool composite) {
@@ -290,9 +275,7 @@ ComPtr<IRelationshipClass> TestGeodatabase::Relate(std::string_view name, ITable
   wanted.originForeignKey = foreignKey;
   wanted.byGlobalId = info->fields[FindField(info->fields, foreignKey)].type == FieldType::GUID;
   wanted.composite = composite;
-  ComPtr<IRelationshipClass> relationship;
-  Must(m_workspace->CreateRelationshipClass(name, wanted, relationship.Out()));
-  return relationship;
+  return m_workspace->CreateRelationshipClass(name, wanted);
 }
 
 ComPtr<IRelationshipClass> TestGeodatabase::RelateManyToMany(std::string_view name, ITable* origin,
@@ -301,26 +284,22 @@ ComPtr<IRelationshipClass> TestGeodatabase::RelateManyToMany(std::string_view na
   wanted.origin = origin->Id();
   wanted.destination = destination->Id();
   wanted.cardinality = Cardinality::ManyToMany;
-  ComPtr<IRelationshipClass> relationship;
-  Must(m_workspace->CreateRelationshipClass(name, wanted, relationship.Out()));
-  return relationship;
+  return m_workspace->CreateRelationshipClass(name, wanted);
 }
 
 ComPtr<IAttachments> TestGeodatabase::EnableAttachments(ITable* table) {
   RelationshipInfo wanted;
   wanted.origin = table->Id();
   wanted.attachment = true;
-  ComPtr<IRelationshipClass> relationship;
-  Must(m_workspace->CreateRelationshipClass(table->Name() + "_has_attachments", wanted, relationship.Out()));
-  ComPtr<IAttachments> attachments;
-  Must(table->GetAttachments(attachments.Out()));
-  return attachments;
+  const ComPtr<IRelationshipClass> relationship =
+      m_workspace->CreateRelationshipClass(table->Name() + "_has_attachments", wanted);
+  return table->GetAttachments();
 }
 
 std::vector<String> TestGeodatabase::Sql(std::string_view sql) const {
   SqliteConnection connection;
   Must(connection.Open(m_path, SqliteOpen::readWrite));
-  Must(RegisterStoreFunctions(connection.Handle()));
+  RegisterStoreFunctions(connection.Handle());
   SqliteStatement statement;
   Must(connection.Prepare(sql, &statement));
   std::vector<String> rows;
@@ -356,26 +335,23 @@ String ShapeLiteral(const Variant& shape, int32_t srsId) {
 }
 
 int64_t Insert(ITable* table, const Values& values) {
-  ComPtr<IRow> row;
-  Must(table->CreateRow(row.Out()));
+  const ComPtr<IRow> row = table->CreateRow();
   Put(row, values);
-  Must(row->Store());
+  row->Store();
   return row->Id();
 }
 
 void Update(ITable* table, int64_t id, const Values& values) {
   const ComPtr<IRow> row = RowOf(table, id);
   Put(row, values);
-  Must(row->Store());
+  row->Store();
 }
 
-void Delete(ITable* table, int64_t id) { Must(RowOf(table, id)->Delete()); }
+void Delete(ITable* table, int64_t id) { RowOf(table, id)->Delete(); }
 
 Variant ValueOf(ITable* table, int64_t id, std::string_view field) {
   const ComPtr<IRow> row = RowOf(table, id);
-  Variant value;
-  Must(row->GetValue(FindField(row->GetFields(), field), &value));
-  return value;
+  return row->GetValue(FindField(row->GetFields(), field));
 }
 
 std::vector<String> Rows(ITable* table, std::string_view fields, std::string_view where) {
@@ -383,25 +359,20 @@ std::vector<String> Rows(ITable* table, std::string_view fields, std::string_vie
   QueryFilter filter;
   filter.where = where;
   if (info->objectId >= 0) filter.orderBy = QuoteName(info->fields[info->objectId].name);
-  ComPtr<ICursor> cursor;
-  Must(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
+  const ComPtr<ICursor> cursor = table->Search(filter);
   return Rows(cursor, fields);
 }
 
 std::vector<String> Rows(ICursor* cursor, std::string_view fields) {
   std::vector<String> rows;
-  ComPtr<IRow> row;
-  HRESULT next;
-  while ((next = cursor->Next(row.Out())) == S_OK) {
+  while (const ComPtr<IRow> row = cursor->NextRow()) {
     std::vector<String> cells;
     for (const String& name : Split(fields, ",")) {
-      Variant value;
-      Must(row->GetValue(FindField(row->GetFields(), name), &value));
+      const Variant value = row->GetValue(FindField(row->GetFields(), name));
       cells.push_back(TextOf(value));
     }
     rows.push_back(Join(cells, "|"));
   }
-  Must(next);
   return rows;
 }
 

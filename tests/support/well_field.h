@@ -38,7 +38,7 @@ class WellField : public TestGeodatabase {
     Insert(visits, {{"note", "nowhere"}});
     // After the rows, as with a user's own data.
     for (const char* table : {"wells", "trees", "visits"}) {
-      if (history != Registration::NotVersioned) Must(MakeHistory(Get(), table, history));
+      if (history != Registration::NotVersioned) MakeHistory(Get(), table, history);
     }
   }
 
@@ -50,7 +50,7 @@ class WellField : public TestGeodatabase {
                                       {"creator", creator},
                                       {"shape", Point(at, at)}});
     Insert(visits, {{"well", ValueOf(wells, id, "global_id")}, {"note", "at " + name}});
-    Must(photos->Add(id, {.name = name + ".png", .contentType = "image/png", .data = PhotoOf(name)}, nullptr));
+    photos->Add(id, {.name = name + ".png", .contentType = "image/png", .data = PhotoOf(name)});
     return id;
   }
 

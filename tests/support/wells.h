@@ -36,9 +36,8 @@ struct Wells : TestGeodatabase {
 
   // One that everybody may edit.
   ComPtr<IVersion> Branch(std::string_view name) const {
-    ComPtr<IVersion> branch;
-    Must(query<IVersion>(Get())->CreateVersion(name, -1, branch.Out()));
-    Must(branch->SetAccess(static_cast<int32_t>(VersionAccess::Public)));
+    const ComPtr<IVersion> branch = query<IVersion>(Get())->CreateVersion({name, -1});
+    branch->SetAccess(static_cast<int32_t>(VersionAccess::Public));
     return branch;
   }
 
@@ -57,8 +56,8 @@ inline Guid StartEditSession(IVersion* branch) {
   const Guid session = NewGuid();
   const auto sessions = query<IBranchSessions>(branch);
   Moment start = 0;
-  Must(sessions->Start(session));
-  Must(sessions->StartSessionEditing(&start));
+  sessions->Start(session);
+  start = sessions->StartSessionEditing();
   sessions->Detach();
   return session;
 }

@@ -201,9 +201,8 @@ TEST(ReplicaVersions, AUsersOwnIsReusedButNeverOneThatOnlyBearsItsName) {
     return service.CreateReplica(Format(R"("dataFormat": "json", %s)", kEmbedded))
         .At("layers/0/features/*/attributes/name");
   };
-  ComPtr<IVersion> namesake;
-  Must(query<IVersion>(data.Get())->CreateVersion("ada_test", 0, namesake.Out()));
-  Must(namesake->SetOwner("ada"));
+  const ComPtr<IVersion> namesake = query<IVersion>(data.Get())->CreateVersion({"ada_test", 0});
+  namesake->SetOwner("ada");
   EXPECT_EQ(namesTaken(), "Near,Other");
   EXPECT_THAT(Versions(data), ElementsAre("ada_test", "ada_test_2"));
 
@@ -348,8 +347,7 @@ TEST(Registration, PerLayerTakesTheLayersAndGenerationsThatAreNamed) {
 TEST(Registration, ForAServerKeepsItsIdAndGenerations) {
   const WellField data;
   OfflineService service(data);
-  Moment now = 0;
-  Must(data->GetMoment(&now));
+  const Moment now = data->GetMoment();
   const String id = GuidText(NewGuid());
   const String request = Format(R"(%s, "targetType": "server", "replicaOptions": {"registerReplicaForServer":
       {"refReplicaId": "%s", "refReplicaServerGen": %d, "refReplicaServerSibGen": 7}})",

@@ -9,11 +9,7 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-Moment Now(const TestGeodatabase& data) {
-  Moment now = 0;
-  Must(data->GetMoment(&now));
-  return now;
-}
+Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
 
 Answer AskIds(OfflineService& service, const String& members) {
   return service.Ask("", "extractChanges", Format(R"({"returnIdsOnly": true, %s})", members));
@@ -61,8 +57,7 @@ TEST(ExtractChanges, NamesExactlyTheRowsThatChangedBetweenTwoMoments) {
 TEST(ExtractChanges, GoesOnFromTheGenerationsThatTheServiceTells) {
   WellField data(Registration::NotVersioned);
   data.Create(Class("empty").Text("name").History(Registration::ArchivingOnly));
-  for (const char* table : {"wells", "trees", "visits"})
-    Must(MakeHistory(data.Get(), table, Registration::ArchivingOnly));
+  for (const char* table : {"wells", "trees", "visits"}) MakeHistory(data.Get(), table, Registration::ArchivingOnly);
   OfflineService service(data, {}, "Query", R"({"layers": [{"id": 0, "source": "wells"}, {"id": 1, "source": "trees"}],
       "tables": [{"id": 2, "source": "visits"}, {"id": 3, "source": "empty"}]})");
   const String generations = service.Ask("", "", R"({"returnUpdates": true})").At("changeTrackingInfo/layerServerGens");
@@ -224,9 +219,8 @@ TEST(ExtractChanges, FollowsRowsIntoAndOutOfTheDefinitionWithTheirAttachments) {
 
 TEST(ExtractChanges, ReadsTheVersionThatIsNamed) {
   const WellField data;
-  ComPtr<IVersion> version;
-  Must(query<IVersion>(data.Get())->CreateVersion("draft", 0, version.Out()));
-  Must(version->SetOwner("ada"));
+  const ComPtr<IVersion> version = query<IVersion>(data.Get())->CreateVersion({"draft", 0});
+  version->SetOwner("ada");
   OfflineService service(data);
   const String range = Format(R"("layers": [0], "serverGens": [%d])", Now(data));
   service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "1", "gdbVersion": "draft"})");

@@ -37,8 +37,8 @@ TEST(Extract, ComesAsAZippedFolderOrAsJSON) {
   ComPtr<IWorkspace> copy;
   ComPtr<ITable> wells;
   const std::vector<path> entries = ListFolder(folder.Path());
-  Must(OpenWorkspace(kFolderGeodatabaseFactory, entries.at(0).native(), copy.Out()));
-  Must(copy->OpenTable("wells", wells.Out()));
+  copy = OpenWorkspace(kFolderGeodatabaseFactory, entries.at(0).native());
+  wells = copy->OpenTable("wells");
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Other"));
 
   const Answer answer = service.CreateReplica(R"("syncModel": "none", "dataFormat": "featureCollection")");
@@ -67,7 +67,7 @@ TEST(DurableExtract, KeepsItsAddressAndIsMadeAnewOnlyAfterEditsOfItsLayers) {
 
   Update(data.wells, 1, {{"name", "Renamed"}});
   EXPECT_THAT(fetch(), HasSubstr("Renamed"));
-  Must(data.photos->Add(1, {.name = "second.png", .data = "x"}, nullptr));
+  data.photos->Add(1, {.name = "second.png", .data = "x"});
   const String withPhoto = fetch();
   EXPECT_THAT(withPhoto, HasSubstr("second.png"));
   RemoveTree(service.FileAt(url + ".meta.json"));

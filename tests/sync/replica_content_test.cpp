@@ -174,7 +174,7 @@ TEST(ReplicaContent, BringsThePairsOfARelationshipUnaskedButNotTheirHiddenFields
   const auto plots = data.Open("plots"), owners = data.Open("owners");
   TableInfo titles = *data.Open("titles")->Info();
   titles.fields.Add({.name = "price", .type = FieldType::String});
-  Must(data->ChangeClass(data.Open("titles"), titles));
+  data->ChangeClass(data.Open("titles"), titles);
   const RelationshipInfo keys = query<IRelationshipClass>(data.Open("titles"))->Relationship();
   for (const char* name : {"first", "second"}) {
     Insert(data.Open("titles"),

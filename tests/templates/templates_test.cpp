@@ -56,8 +56,7 @@ class Templates : public ::testing::Test {
   }
   String Names(const String& input = R"({"layers": "2,3,4"})") { return Ask("query", input).At("templates/*/name"); }
   String CatalogId(std::string_view name) {
-    ComPtr<IDataset> dataset;
-    Must(data->OpenDataset(DatasetType::AnyDataset, name, dataset.Out()));
+    const ComPtr<IDataset> dataset = data->OpenDataset(DatasetType::AnyDataset, name);
     return GuidText(dataset->CatalogId());
   }
   // Group C of the feature template A and the preset B, which uses A too.

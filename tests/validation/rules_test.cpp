@@ -290,13 +290,12 @@ TEST_F(Rules, ARunTellsHowFarItIsAndEndsWhenItsWatcherFails) {
   Evaluation what{.kinds = {RuleKind::Validation}, .classes = {{"wells"}, {"notes"}}};
   what.afterBatch = [&](int64_t done, int64_t rows) {
     told.push_back(Format("%d of %d", done, rows));
-    return told.size() < 3 ? S_OK : E_ABORT;
+    if (told.size() == 3) Fail(E_ABORT);
   };
   EditGuard edit(data.Get());
-  EvaluationResult result;
-  Must(edit.Start());
-  EXPECT_OK(query<IValidation>(data.Get())->Evaluate(what, &result));
-  EXPECT_EQ(query<IValidation>(data.Get())->Evaluate(what, &result), E_ABORT);
+  edit.Start();
+  query<IValidation>(data.Get())->Evaluate(what);
+  EXPECT_EQ(Guarded([&] { query<IValidation>(data.Get())->Evaluate(what); }), E_ABORT);
   EXPECT_THAT(told, ElementsAre("1 of 4", "4 of 4", "1 of 4"));
 }
 

@@ -147,8 +147,7 @@ TEST_F(Merging, ARestoreIsWholeOrNothing) {
 TEST_F(Merging, ChosenRowsArePostedWithTheirAttachmentsAndSubscribersHearOfIt) {
   options.webhookEvents = "versionPosted";
   const KnownVersion plan = Create("plan");
-  ComPtr<ITable> planned;
-  Must(OpenTableAt(wells, plan.name, -1, planned.Out()));
+  const ComPtr<ITable> planned = OpenTableAt(wells, plan.name, -1);
   Attach(planned, 1, "1.txt");
   Attach(planned, 3, "3.txt");
   for (const char* operation : {"startReading", "startEditing"}) Succeeding(InSession(plan, operation));
@@ -193,7 +192,7 @@ TEST_F(Merging, APartialPostLeavesDirtyInDefaultWhereItsRowsWereAndAre) {
   Insert(lots, {{"shape", Box(0, 0, 1, 1)}});
   Prepare(data, R"({"topologies": [{"name": "land", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})");
   const auto dirty = data.Open("land_dirty_areas");
-  Must(dirty->DeleteRows(MakeFilter({.where = "1 = 1"})));
+  dirty->DeleteRows({.where = "1 = 1"});
   options.map = R"({"layers": [{"id": 0, "name": "Lots", "source": "lots"}]})";
   const KnownVersion plan = Editing();
   Succeeding(TryEdit(plan, R"("updates": [{"attributes": {"object_id": 1}, "geometry": {"type": "Polygon",
@@ -201,8 +200,7 @@ TEST_F(Merging, APartialPostLeavesDirtyInDefaultWhereItsRowsWereAndAre) {
   EXPECT_EQ(InSession(plan, "partialPost", R"(, "rows": [{"layerId": 0, "objectIds": [1]}])").At("hasConflicts"),
             "false");
   const auto isDirty = [&](double x) {
-    int64_t count = 0;
-    Must(dirty->Count(MakeFilter({.geometry = ShapeOf(Point(x, 0.1))}), &count));
+    const int64_t count = dirty->Count({.geometry = ShapeOf(Point(x, 0.1))});
     return count > 0;
   };
   EXPECT_TRUE(isDirty(0.5));
@@ -228,8 +226,7 @@ TEST_F(Merging, TheAssociationsOfANetworkAreALayerOfTheirOwn) {
     return Succeeding(service.AskSibling(kVersionManagementServer.type, resource, operation, input));
   };
   const Answer made = ask("", "create", R"({"versionName": "plan"})");
-  ComPtr<ITable> planned;
-  Must(OpenTableAt(water.Open("water_associations"), made.At("versionInfo/versionName"), -1, planned.Out()));
+  const ComPtr<ITable> planned = OpenTableAt(water.Open("water_associations"), made.At("versionInfo/versionName"), -1);
   Delete(planned, 1);
   EXPECT_EQ(ask(AddressOf(made.At("versionInfo/versionGuid")), "differences", R"({"layers": [500001]})").body,
             R"({"differences":[{"layerId":500001,"deletes":[1]}]})");

@@ -360,10 +360,7 @@ class VersionModel : public ::testing::TestWithParam<int> {
         rows[{kind, value("object_id")}] = {value("a"), value("b"), value("whole")};
       }
     }
-    ComPtr<IWorkspace> state;
-    ComPtr<ITable> files;
-    Must(m_data->At({.branch = &user - m_users}, state.Out()));
-    Must(state->OpenTable("houses_attachments", files.Out()));
+    const ComPtr<ITable> files = m_data->At({.branch = &user - m_users})->OpenTable("houses_attachments");
     for (const String& row : Rows(files, "attachment_id, parent_object_id")) {
       rows[{kFile, LeadingInteger(row)}] = {0, 0, LeadingInteger(SplitOnce(row, '|').second)};
     }

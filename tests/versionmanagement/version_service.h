@@ -87,8 +87,8 @@ class VersionService : public ::testing::Test {
   static void Attach(ITable* table, int64_t parent, const char* name) {
     ComPtr<IAttachments> attachments;
     int64_t id = 0;
-    Must(table->GetAttachments(attachments.Out()));
-    Must(attachments->Add(parent, {.name = name, .contentType = "text/plain", .data = "x"}, &id));
+    attachments = table->GetAttachments();
+    id = attachments->Add(parent, {.name = name, .contentType = "text/plain", .data = "x"});
   }
 
   TestGeodatabase data;

@@ -17,13 +17,15 @@ class BrokenCursor : public Object<ICursor> {
   explicit BrokenCursor(ICursor* rows) : m_rows(rows) {}
 
   const Fields& GetFields() noexcept override { return m_rows->GetFields(); }
-  HRESULT Step(const Cell** row, int64_t* id) noexcept override {
-    return m_rows->Step(row, id) == S_OK ? S_OK : E_DATABASE;
+  const Cell* Next(int64_t* id) override {
+    const Cell* row = m_rows->Next(id);
+    if (!row) Fail(E_DATABASE);
+    return row;
   }
   const std::shared_ptr<const Projector>& GetProjector() noexcept override { return m_rows->GetProjector(); }
-  HRESULT Next(IRow**) noexcept override { return E_NOTIMPL; }
-  HRESULT Update(IRow*) noexcept override { return E_NOTIMPL; }
-  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+  ComPtr<IRow> NextRow() override { Fail(E_NOTIMPL); }
+  void Update(IRow*) override { Fail(E_NOTIMPL); }
+  void Delete() override { Fail(E_NOTIMPL); }
 
  private:
   ComPtr<ICursor> m_rows;
@@ -50,11 +52,7 @@ class CursorAnswers : public PublishedLayers {
              .properties = {{"xssPreventionRule", "inputOutput"}}});
   }
 
-  ComPtr<ICursor> Search(int32_t id = 0) {
-    ComPtr<ICursor> cursor;
-    Must(Layer(id).source.table->Search(MakeFilter(filter), true, cursor.Out()));
-    return cursor;
-  }
+  ComPtr<ICursor> Search(int32_t id = 0) { return Layer(id).source.table->Search(filter); }
 
   String Text(int32_t id = 0) {
     JSONWriter writer;

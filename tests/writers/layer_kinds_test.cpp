@@ -126,8 +126,7 @@ TEST_F(Multipatches, AnAnswerNamesTheTypeThatItsShapesHave) {
 }
 
 TEST_F(Multipatches, EditedRowsAreNeverFlattened) {
-  ComPtr<IRow> row;
-  Must(roofs->GetRow(1, row.Out()));
+  const ComPtr<IRow> row = roofs->GetRow(1);
   JSONWriter writer;
   writer.StartObject();
   JSONSerializerZRN serializer(writer, Layer(),

@@ -38,7 +38,7 @@ class ObjectAnswers : public PublishedLayers {
   ComPtr<IRow> Stored(std::string_view name) {
     ComPtr<IRow> row;
     const int64_t id = Insert(wells, {{"name", name}, {"secret", "classified"}, {"shape", Feature({}).geometry}});
-    Must(wells->GetRow(id, row.Out()));
+    row = wells->GetRow(id);
     return row;
   }
 

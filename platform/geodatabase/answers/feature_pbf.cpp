@@ -3,7 +3,7 @@
 #include "base/large_text.h"
 #include "base/varint.h"
 #include "geodatabase/answers/columns.h"
-#include "geodatabase/cursor.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/feature_writers.h"
 #include "geodatabase/features.pb.h"
 #include "geometry/projection.h"
@@ -200,7 +200,7 @@ String FeaturePBF::Encode(ICursor* cursor, const FeatureFormat& format, RowHook 
   const size_t headerSize = answer.size();
   const Cell* row = cursor->Next();
   for (; row && m_featureCount != format.recordLimit; row = cursor->Next()) {
-    ThrowIfFailed(cursor->Blame(Guarded([&] { encoder.Append(hooked.Pass(row), &answer); })));
+    UsingCells(*cursor, [&] { encoder.Append(hooked.Pass(row), &answer); });
     KeepRoom(&answer);
     ++m_featureCount;
   }

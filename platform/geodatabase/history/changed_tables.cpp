@@ -205,7 +205,7 @@ void Publish(HistoryState& state, Work&& work) {
   if (count() == before) return;
   schema::RaiseCatalogueVersion(connection);
   state.store.NoteSchemaChange();
-  ThrowIfFailed(state.store.Refresh());
+  state.store.Refresh();
 }
 
 template <class Follow>

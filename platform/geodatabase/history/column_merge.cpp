@@ -78,7 +78,7 @@ MergeResult ColumnMerge::Run(const RowSides& row) {
   for (const int stamp : m_stamps) {
     if (stamp >= 0) merged.origins[stamp] = RowEdit::Origin::Given;
   }
-  const HRESULT stored = Guarded([&] { return UpdateRow(m_table, row.objectId, &merged); });
+  const HRESULT stored = Guarded([&] { UpdateRow(m_table, row.objectId, &merged); });
   if (Succeeded(stored)) return result;
   if (!IsFaultOfRow(stored)) ThrowIfFailed(stored);
   ClearErrorInfo();

@@ -24,13 +24,13 @@ int64_t MarkConflicts(Table& table, const String& assignments, const String& whe
   if (VersionOf(table) == 0) return 0;
   Store& store = table.GetStore();
   AtomicChange change(store);
-  ThrowIfFailed(change.Start());
-  ThrowIfFailed(store.History().CheckWrite(table.Owner().State()));
+  change.Start();
+  store.History().CheckWrite(table.Owner().State());
   ThrowIfFailed(
       store.Connection().Execute("UPDATE kelvo_conflict SET " + assignments + kOfLastReconcile + " AND " + where,
                                  VersionOf(table), table.Id(), values...));
   const int64_t marked = store.Connection().Changes();
-  ThrowIfFailed(change.Commit());
+  change.Commit();
   return marked;
 }
 
@@ -65,10 +65,9 @@ IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t ver
 }  // namespace
 
 IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
-  ComPtr<Table> table;
   IdSet restored;
-  ThrowIfFailed(state.store.At({.branch = version})->OpenTable(history.id, &table));
-  ThrowIfFailed(ObserveAround(*table, objectIds, [&] { restored = EndOwnImages(state, history, version, objectIds); }));
+  const ComPtr<Table> table = state.store.At({.branch = version})->OpenTable(history.id);
+  ObserveAround(*table, objectIds, [&] { restored = EndOwnImages(state, history, version, objectIds); });
   return restored;
 }
 
@@ -100,70 +99,53 @@ bool HasConflicts(SqliteConnection& connection, int64_t version, bool onlyUninsp
 
 using namespace history;
 
-HRESULT GetConflict(ITable* table, int64_t objectId, Conflict* conflict) {
-  if (!conflict) return E_POINTER;
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    if (VersionOf(own) == 0) return S_FALSE;
-    SqliteStatement row(
-        own.GetStore().Connection(),
-        "SELECT category, inspected, note FROM kelvo_conflict" + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
-        VersionOf(own), own.Id(), objectId);
-    if (!row.Next()) return S_FALSE;
-    *conflict = {static_cast<ConflictCategory>(row.Integer(0)), row.Integer(1) != 0, String(row.Text(2))};
-    return S_OK;
-  });
+std::optional<Conflict> GetConflict(ITable* table, int64_t objectId) {
+  Table& own = OwnTable(table);
+  if (VersionOf(own) == 0) return std::nullopt;
+  SqliteStatement row(
+      own.GetStore().Connection(),
+      "SELECT category, inspected, note FROM kelvo_conflict" + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
+      VersionOf(own), own.Id(), objectId);
+  if (!row.Next()) return std::nullopt;
+  return Conflict{static_cast<ConflictCategory>(row.Integer(0)), row.Integer(1) != 0, String(row.Text(2))};
 }
 
 // The reconcile has ended the image that the version had. What it has only found among the parts of other rows, it has
 // seen as of the reconcile before.
-HRESULT GetCommonMoment(ITable* table, int64_t objectId, Moment* moment) {
-  if (!moment) return E_POINTER;
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    if (VersionOf(own) == 0) return S_FALSE;
-    SqliteStatement row(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
-        SELECT coalesce(
-          (SELECT h_base FROM $H WHERE fid = ?3 AND h_version = ?1 AND h_to = found AND h_from < found AND h_own),
-          (SELECT moment FROM kelvo_ancestor WHERE version = ?1 AND since < found ORDER BY since DESC LIMIT 1))
-        FROM kelvo_conflict)") + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
-                        VersionOf(own), own.Id(), objectId);
-    if (!row.Next()) return S_FALSE;
-    *moment = row.Integer(0);
-    return S_OK;
-  });
+std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId) {
+  Table& own = OwnTable(table);
+  if (VersionOf(own) == 0) return std::nullopt;
+  SqliteStatement row(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+      SELECT coalesce(
+        (SELECT h_base FROM $H WHERE fid = ?3 AND h_version = ?1 AND h_to = found AND h_from < found AND h_own),
+        (SELECT moment FROM kelvo_ancestor WHERE version = ?1 AND since < found ORDER BY since DESC LIMIT 1))
+      FROM kelvo_conflict)") + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
+                      VersionOf(own), own.Id(), objectId);
+  return row.Next() ? std::optional(row.Integer(0)) : std::nullopt;
 }
 
-HRESULT SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note) {
-  return Guarded([&] {
-    if (!MarkConflicts(OwnTable(table), "inspected = ?4, note = ?5", "class = ?2 AND fid = ?3", objectId, inspected,
-                       String(note))) {
-      Fail(E_NO_CONFLICT, Format("Row %d of %s has no conflict.", objectId, table->Name()));
-    }
-    return S_OK;
-  });
+void SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note) {
+  if (!MarkConflicts(OwnTable(table), "inspected = ?4, note = ?5", "class = ?2 AND fid = ?3", objectId, inspected,
+                     String(note))) {
+    Fail(E_NO_CONFLICT, Format("Row %d of %s has no conflict.", objectId, table->Name()));
+  }
 }
 
-HRESULT SetAllInspected(ITable* table, bool inspected) {
-  return Guarded([&] {
-    MarkConflicts(OwnTable(table), "inspected = ?3", "class = ?2", inspected);
-    return S_OK;
-  });
+void SetAllInspected(ITable* table, bool inspected) {
+  MarkConflicts(OwnTable(table), "inspected = ?3", "class = ?2", inspected);
 }
 
-HRESULT RestoreRows(ITable* table, const IdSet& objectIds) {
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    const int64_t version = VersionOf(own);
-    if (version == 0) return S_OK;
-    HistoryState& state = own.GetStore().History().State();
-    AtomicChange change(state.store);
-    ThrowIfFailed(change.Start());
-    ThrowIfFailed(state.store.History().CheckWrite(own.Owner().State()));
-    state.BeginWriting(version);
-    RestoreWithParts(state, version, own.Id(), objectIds);
-    return change.Commit();
-  });
+void RestoreRows(ITable* table, const IdSet& objectIds) {
+  Table& own = OwnTable(table);
+  const int64_t version = VersionOf(own);
+  if (version == 0) return;
+  HistoryState& state = own.GetStore().History().State();
+  AtomicChange change(state.store);
+  change.Start();
+  state.store.History().CheckWrite(own.Owner().State());
+  state.BeginWriting(version);
+  RestoreWithParts(state, version, own.Id(), objectIds);
+  change.Commit();
 }
 
 }  // namespace kelvo

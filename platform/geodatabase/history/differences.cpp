@@ -89,22 +89,13 @@ class DifferenceCursor : public Object<IDifferenceCursor> {
   DifferenceCursor(ComPtr<ICursor> rows, ComPtr<ICursor> before)
       : m_rows(std::move(rows)), m_before(std::move(before)) {}
 
-  HRESULT Next(int64_t* objectId, IRow** row, IRow** before) noexcept override {
-    ComPtr<IRow> later, earlier;
-    HRESULT result = Failed(m_failure) ? m_failure : m_rows->Next(later.Out());
-    if (result == S_OK && m_before) result = m_before->Next(earlier.Out());
-    if (result != S_OK) later.Reset();
-    if (objectId && later) *objectId = later->Id();
-    if (row) *row = later.Detach();
-    if (before) *before = earlier.Detach();
-    // The two cursors are out of step from here on.
-    if (Failed(result)) m_failure = result;
-    return result;
+  std::optional<RowDifference> Next() override {
+    RowDifference difference{.row = m_rows->NextRow(), .before = m_before ? m_before->NextRow() : nullptr};
+    return difference.row ? std::optional(std::move(difference)) : std::nullopt;
   }
 
  private:
   ComPtr<ICursor> m_rows, m_before;
-  HRESULT m_failure = S_OK;
 };
 
 }  // namespace
@@ -167,49 +158,39 @@ std::vector<TouchedRow> ReadTouched(SqliteConnection& connection, const ClassHis
 
 using namespace history;
 
-HRESULT OpenDifferences(ITable* table, Change kind, Moment from, Moment to, IQueryFilter* filter,
-                        IDifferenceCursor** cursor, Filtering filtering) {
-  if (!cursor) return E_POINTER;
-  *cursor = nullptr;
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    ImagePairs pairs = ReadDifferences(own, from, to);
-    if (filter && filtering == Filtering::AsView) pairs = SeenThrough(own, filter->Value(), pairs);
-    std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
-    if (filter && filtering == Filtering::OfResult) KeepMatching(own, filter->Value(), &pairs);
-    ComPtr<ICursor> before = kind == Change::Insert ? nullptr : OpenImages(own, pairs, &ImagePair::before, filter);
-    return Make<DifferenceCursor>(OpenImages(own, std::move(pairs), &ImagePair::after, filter), before).CopyTo(cursor);
-  });
+ComPtr<IDifferenceCursor> OpenDifferences(ITable* table, Change kind, Moment from, Moment to, const QueryFilter* filter,
+                                          Filtering filtering) {
+  Table& own = OwnTable(table);
+  ImagePairs pairs = ReadDifferences(own, from, to);
+  if (filter && filtering == Filtering::AsView) pairs = SeenThrough(own, *filter, pairs);
+  std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
+  if (filter && filtering == Filtering::OfResult) KeepMatching(own, *filter, &pairs);
+  ComPtr<ICursor> before = kind == Change::Insert ? nullptr : OpenImages(own, pairs, &ImagePair::before, filter);
+  return Make<DifferenceCursor>(OpenImages(own, std::move(pairs), &ImagePair::after, filter), std::move(before));
 }
 
-HRESULT GetDifferenceIds(ITable* table, Moment from, Moment to, DifferenceIds* ids) {
-  if (!ids) return E_POINTER;
-  *ids = {};
-  return Guarded([&] {
-    for (const ImagePair& pair : ReadDifferences(OwnTable(table), from, to)) {
-      (pair.kind == Change::Insert   ? ids->inserts
-       : pair.kind == Change::Update ? ids->updates
-                                     : ids->deletes)
-          .Add(pair.objectId);
-    }
-    return S_OK;
-  });
+DifferenceIds GetDifferenceIds(ITable* table, Moment from, Moment to) {
+  DifferenceIds ids;
+  for (const ImagePair& pair : ReadDifferences(OwnTable(table), from, to)) {
+    (pair.kind == Change::Insert   ? ids.inserts
+     : pair.kind == Change::Update ? ids.updates
+                                   : ids.deletes)
+        .Add(pair.objectId);
+  }
+  return ids;
 }
 
-HRESULT GetRowsAddedWith(ITable* table, int64_t objectId, Moment since, IdSet* ids) {
-  if (!ids) return E_POINTER;
-  *ids = {};
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    if (own.Info()->registration == Registration::NotVersioned) return S_OK;
-    SqliteStatement rows(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
-        SELECT n.fid FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
-        WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > max(?3, 0) AND n.fid <> ?1
-          AND NOT EXISTS (SELECT 1 FROM $H p WHERE p.fid = n.fid AND p.h_id < n.h_id))"),
-                         objectId, VersionOfRows(*own.Info(), own.Owner().State()), since);
-    while (rows.Next()) ids->Add(rows.Integer(0));
-    return S_OK;
-  });
+IdSet GetRowsAddedWith(ITable* table, int64_t objectId, Moment since) {
+  IdSet ids;
+  Table& own = OwnTable(table);
+  if (own.Info()->registration == Registration::NotVersioned) return ids;
+  SqliteStatement rows(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+      SELECT n.fid FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
+      WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > max(?3, 0) AND n.fid <> ?1
+        AND NOT EXISTS (SELECT 1 FROM $H p WHERE p.fid = n.fid AND p.h_id < n.h_id))"),
+                       objectId, VersionOfRows(*own.Info(), own.Owner().State()), since);
+  while (rows.Next()) ids.Add(rows.Integer(0));
+  return ids;
 }
 
 }  // namespace kelvo

@@ -84,41 +84,31 @@ void EditLog::UnitEnded(bool saved) noexcept {
   for (Stretch& stretch : stretches) stretch.isSaved = true;
 }
 
-HRESULT GetEditedDatasets(Workspace& version, std::vector<ComPtr<IDataset>>* datasets) noexcept {
-  if (!datasets) return E_POINTER;
-  datasets->clear();
-  return Guarded([&] {
-    const EditLog* log = LogOf(version);
-    if (!log) return S_FALSE;
-    std::map<String, int32_t, NoCaseLess> written;
-    for (const EditLog::Stretch& stretch : log->stretches) {
-      if (const auto entry = version.GetStore().GetCatalogue()->Find(stretch.dataset)) written[entry->name] = entry->id;
-    }
-    std::vector<ComPtr<IDataset>> edited;
-    for (const auto& [name, id] : written) {
-      ComPtr<Table> table;
-      ThrowIfFailed(version.OpenTable(id, &table));
-      const bool hasHistory = table->Info()->registration != Registration::NotVersioned;
-      if (!hasHistory || !ReadEdits(*table, *log).empty()) edited.push_back(query<IDataset>(table));
-    }
-    *datasets = std::move(edited);
-    return S_OK;
-  });
+std::vector<ComPtr<IDataset>> GetEditedDatasets(Workspace& version) {
+  std::vector<ComPtr<IDataset>> edited;
+  const EditLog* log = LogOf(version);
+  if (!log) return edited;
+  std::map<String, int32_t, NoCaseLess> written;
+  for (const EditLog::Stretch& stretch : log->stretches) {
+    if (const auto entry = version.GetStore().GetCatalogue()->Find(stretch.dataset)) written[entry->name] = entry->id;
+  }
+  for (const auto& [name, id] : written) {
+    const ComPtr<Table> table = version.OpenTable(id);
+    const bool hasHistory = table->Info()->registration != Registration::NotVersioned;
+    if (!hasHistory || !ReadEdits(*table, *log).empty()) edited.push_back(table);
+  }
+  return edited;
 }
 
-HRESULT GetEditedRows(Table& table, Change kind, ICursor** original, ICursor** current) noexcept {
-  if (original) *original = nullptr;
-  if (current) *current = nullptr;
-  return Guarded([&] {
-    const EditLog* log = LogOf(table.Owner());
-    ImagePairs pairs = log ? ReadEdits(table, *log) : ImagePairs();
-    std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
-    if (pairs.empty()) return S_FALSE;
-    ComPtr<ICursor> before = original ? OpenImages(table, pairs, &ImagePair::before, nullptr) : nullptr;
-    if (current) *current = OpenImages(table, std::move(pairs), &ImagePair::after, nullptr).Detach();
-    if (original) *original = before.Detach();
-    return S_OK;
-  });
+EditedRows GetEditedRows(Table& table, Change kind) {
+  const EditLog* log = LogOf(table.Owner());
+  ImagePairs pairs = log ? ReadEdits(table, *log) : ImagePairs();
+  std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
+  EditedRows rows;
+  if (pairs.empty()) return rows;
+  if (kind != Change::Insert) rows.original = OpenImages(table, pairs, &ImagePair::before);
+  if (kind != Change::Delete) rows.current = OpenImages(table, std::move(pairs), &ImagePair::after);
+  return rows;
 }
 
 EditTracker::EditTracker(IWorkspace* version) : m_version(version) {}
@@ -127,20 +117,16 @@ EditTracker::~EditTracker() {
   if (m_log) std::erase(Workspace::From(m_version)->GetStore().History().State().editLogs, m_log.get());
 }
 
-HRESULT EditTracker::Start() {
-  if (!m_version) return E_POINTER;
+void EditTracker::Start() {
   // A file without versions has nobody who could be asked.
   Workspace* version = Workspace::From(m_version);
-  if (!version || !version->HasCatalogue()) return S_OK;
-  return Guarded([&] {
-    if (!m_log) {
-      m_log = std::make_shared<EditLog>();
-      m_log->version = version->State().branch;
-      version->GetStore().History().State().editLogs.push_back(m_log.get());
-    }
-    m_log->stretches.clear();
-    return S_OK;
-  });
+  if (!version || !version->HasCatalogue()) return;
+  if (!m_log) {
+    m_log = std::make_shared<EditLog>();
+    m_log->version = version->State().branch;
+    version->GetStore().History().State().editLogs.push_back(m_log.get());
+  }
+  m_log->stretches.clear();
 }
 
 EditError ErrorOf(EditErrorKind kind) {

@@ -9,12 +9,12 @@ namespace kelvo {
 
 class Table;
 class Workspace;
+struct EditedRows;
 struct HistoryState;
-struct ICursor;
 struct IDataset;
 
 // What an EditTracker has seen of one version. Nobody else writes during a unit of work, so the images that it wrote
-// into a class are one stretch of running numbers. Methods throw.
+// into a class are one stretch of running numbers.
 struct EditLog {
   struct Stretch {
     int32_t dataset = 0;
@@ -35,8 +35,8 @@ struct EditLog {
 };
 
 // IVersion::GetEditedDatasets.
-HRESULT GetEditedDatasets(Workspace& version, std::vector<ComPtr<IDataset>>* datasets) noexcept;
-// IEditedDataset; either pointer may be null.
-HRESULT GetEditedRows(Table& table, Change kind, ICursor** original, ICursor** current) noexcept;
+std::vector<ComPtr<IDataset>> GetEditedDatasets(Workspace& version);
+// IEditedDataset. Both are null when there are none.
+EditedRows GetEditedRows(Table& table, Change kind);
 
 }  // namespace kelvo

@@ -52,15 +52,12 @@ void ImagesFunction(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 Moment HistoryState::TakeMoment() {
   held.reset();
-  ThrowIfFailed(
-      store.Execute("UPDATE kelvo_geodatabase SET busy = 1, last_moment = max(last_moment + 1, ?)", NowMoment()));
+  store.Execute("UPDATE kelvo_geodatabase SET busy = 1, last_moment = max(last_moment + 1, ?)", NowMoment());
   return LastMoment();
 }
 
 Moment HistoryState::LastMoment() {
-  Moment moment = 0;
-  ThrowIfFailed(store.QueryInteger("SELECT last_moment FROM kelvo_geodatabase", &moment));
-  return moment;
+  return store.QueryInteger("SELECT last_moment FROM kelvo_geodatabase").value_or(0);
 }
 
 void HistoryState::FollowCatalogue() {
@@ -142,7 +139,7 @@ void HistoryState::NeedBranchView(int32_t dataset) {
 }
 
 void HistoryState::BeginWriting(int64_t version) {
-  ThrowIfFailed(store.History().CheckWrite({.branch = version}));
+  store.History().CheckWrite({.branch = version});
   written.insert(version);
 }
 

@@ -12,6 +12,7 @@
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/store/keeping_error_info.h"
 #include "geodatabase/store/row_checks.h"
 
 namespace kelvo {
@@ -70,73 +71,58 @@ HistoryStore::~HistoryStore() = default;
 
 // Making a view ends the statements that run, and undoing one makes SQLite read its whole schema again: so the views
 // are made before they are needed, outside of the transaction.
-HRESULT HistoryStore::PrepareUnit() {
-  if (!m_state->usesBranches) return S_OK;
-  return Guarded([&] {
-    ThrowIfFailed(m_store.Refresh());
-    for (const DatasetEntryPtr& entry : m_store.GetCatalogue()->datasets) {
-      if (entry->table && IsVersioned(entry->table->registration)) m_state->NeedBranchView(entry->id);
-    }
-    m_state->viewsMadeInUnit = false;
-    return S_OK;
-  });
+void HistoryStore::PrepareUnit() {
+  if (!m_state->usesBranches) return;
+  m_store.Refresh();
+  for (const DatasetEntryPtr& entry : m_store.GetCatalogue()->datasets) {
+    if (entry->table && IsVersioned(entry->table->registration)) m_state->NeedBranchView(entry->id);
+  }
+  m_state->viewsMadeInUnit = false;
 }
 
-HRESULT HistoryStore::BeginUnit() {
-  return Guarded([&] {
-    m_state->inUnit = true;
-    m_state->mended.clear();
-    m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
-    if (!m_store.GetCatalogue()->isOurs) return S_OK;
-    m_state->TakeMoment();
-    if (m_store.HasNews()) FollowOtherPrograms(*m_state);
-    return S_OK;
-  });
+void HistoryStore::BeginUnit() {
+  m_state->inUnit = true;
+  m_state->mended.clear();
+  m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
+  if (!m_store.GetCatalogue()->isOurs) return;
+  m_state->TakeMoment();
+  if (m_store.HasNews()) FollowOtherPrograms(*m_state);
 }
 
-HRESULT HistoryStore::BeginOperation() {
-  return Guarded([&] {
-    m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
-    if (!m_store.GetCatalogue()->isOurs) return S_OK;
-    m_state->operationMoment = m_state->TakeMoment();
-    if (const auto branch = std::exchange(m_state->branchToContinue, std::nullopt)) {
-      if (const Moment moment = LastSessionEdit(*m_state, *branch)) m_state->held = RowState{*branch, moment};
-    }
-    return S_OK;
-  });
+void HistoryStore::BeginOperation() {
+  m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
+  if (!m_store.GetCatalogue()->isOurs) return;
+  m_state->operationMoment = m_state->TakeMoment();
+  if (const auto branch = std::exchange(m_state->branchToContinue, std::nullopt)) {
+    if (const Moment moment = LastSessionEdit(*m_state, *branch)) m_state->held = RowState{*branch, moment};
+  }
 }
 
 void HistoryStore::OperationUndone() noexcept {
   if (m_state->viewsMadeInUnit) m_state->branchViews.clear();
   if (m_state->editLogs.empty() && !m_state->held) return;
-  // The failure that is being undone keeps its words.
-  std::optional<ErrorInfo> reason = TakeErrorInfo();
-  Ignore(Guarded([&] {
+  KeepingErrorInfo([&] {
     // The clock goes back with an operation, and stays when only a row was refused.
     const Moment moment = m_state->LastMoment();
     if (moment < m_state->operationMoment) m_state->held.reset();
     for (EditLog* log : m_state->editLogs) log->ForgetAfter(moment);
-    return S_OK;
-  }));
-  reason ? SetErrorInfo(std::move(*reason)) : ClearErrorInfo();
+  });
 }
 
-HRESULT HistoryStore::FinishUnit() {
+void HistoryStore::FinishUnit() {
   // A continued operation carries an old moment; the last edit of its classes must not go back to that.
   m_state->held.reset();
-  if (!m_store.GetCatalogue()->isOurs) return S_OK;
-  return Guarded([&] {
-    for (const int64_t version : m_state->written) {
-      ThrowIfFailed(m_store.Execute(
-          "UPDATE kelvo_version SET modified = (SELECT last_moment FROM kelvo_geodatabase) WHERE id = ?", version));
-      if (version != 0) DropExpiredLocks(*m_state, version);
-    }
-    for (EditLog* log : m_state->editLogs) log->CloseUnit(*m_state);
-    IndexPastOfEdited(*m_state);
-    return m_store.Execute(
-        "UPDATE kelvo_geodatabase SET busy = 0, seen = last_moment, "
-        "tables_seen = (SELECT schema_version FROM pragma_schema_version)");
-  });
+  if (!m_store.GetCatalogue()->isOurs) return;
+  for (const int64_t version : m_state->written) {
+    m_store.Execute("UPDATE kelvo_version SET modified = (SELECT last_moment FROM kelvo_geodatabase) WHERE id = ?",
+                    version);
+    if (version != 0) DropExpiredLocks(*m_state, version);
+  }
+  for (EditLog* log : m_state->editLogs) log->CloseUnit(*m_state);
+  IndexPastOfEdited(*m_state);
+  m_store.Execute(
+      "UPDATE kelvo_geodatabase SET busy = 0, seen = last_moment, "
+      "tables_seen = (SELECT schema_version FROM pragma_schema_version)");
 }
 
 void HistoryStore::UnitEnded(bool saved) noexcept {
@@ -148,118 +134,94 @@ void HistoryStore::UnitEnded(bool saved) noexcept {
   for (EditLog* log : m_state->editLogs) log->UnitEnded(saved);
 }
 
-HRESULT HistoryStore::GetLastChange(const TableInfo& info, Moment* moment) {
-  *moment = 0;
-  if (info.historySince < 0) return S_OK;
-  const String images = history::ImagesOf(info.id);
-  RETURN_IF_FAILED(m_store.QueryInteger(
-      "SELECT h_from FROM " + images + " WHERE h_version = 0 AND h_from > ? ORDER BY h_from DESC LIMIT 1", moment,
-      info.historySince));
-  return S_OK;
+Moment HistoryStore::GetLastChange(const TableInfo& info) {
+  if (info.historySince < 0) return 0;
+  const auto newest = m_store.QueryInteger("SELECT h_from FROM " + history::ImagesOf(info.id) +
+                                               " WHERE h_version = 0 AND h_from > ? ORDER BY h_from DESC LIMIT 1",
+                                           info.historySince);
+  return newest.value_or(0);
 }
 
-HRESULT HistoryStore::GetMoment(Moment* moment) {
-  if (!moment) return E_POINTER;
-  return Guarded([&] {
-    if (!m_store.GetCatalogue()->isOurs) {
-      if (!m_state->inUnit) m_state->foreignMoment = std::max(m_state->foreignMoment, NowMoment());
-      *moment = m_state->foreignMoment;
-      return S_OK;
-    }
-    if (m_state->inUnit) {
-      *moment = m_state->held ? m_state->held->moment : m_state->LastMoment();
-      return S_OK;
-    }
-    if (!m_store.IsReadOnly()) {
-      ThrowIfFailed(m_store.Refresh());
-      m_store.CatchUp();
-      if (m_store.GetCatalogue()->format == schema::kCatalogueFormat) RaiseClockIfFree(m_store.Connection());
-    }
-    // Rows that another program goes on writing may still take the newest moment.
-    return m_store.QueryInteger("SELECT last_moment - (busy < 0) FROM kelvo_geodatabase", moment);
-  });
-}
-
-HRESULT HistoryStore::TellMoment(std::string_view server, Moment* moment) {
-  return Guarded([&] {
-    ThrowIfFailed(m_store.Refresh());
+Moment HistoryStore::GetMoment() {
+  if (!m_store.GetCatalogue()->isOurs) {
+    if (!m_state->inUnit) m_state->foreignMoment = std::max(m_state->foreignMoment, NowMoment());
+    return m_state->foreignMoment;
+  }
+  if (m_state->inUnit) return m_state->held ? m_state->held->moment : m_state->LastMoment();
+  if (!m_store.IsReadOnly()) {
+    m_store.Refresh();
     m_store.CatchUp();
-    if (!RaiseClockAndNote(m_store.Connection(), server)) {
-      ThrowIfFailed(GetMoment(moment));
-      return S_FALSE;
-    }
-    return m_store.QueryInteger("SELECT moment FROM kelvo_told WHERE server = ?", moment, server);
-  });
+    if (m_store.GetCatalogue()->format == schema::kCatalogueFormat) RaiseClockIfFree(m_store.Connection());
+  }
+  // Rows that another program goes on writing may still take the newest moment.
+  return m_store.QueryInteger("SELECT last_moment - (busy < 0) FROM kelvo_geodatabase").value_or(0);
 }
 
-HRESULT HistoryStore::CheckWrite(const RowState& state) {
-  if (state.IsPast()) return Refuse(E_NO_PERMISSION, "A past moment cannot be edited.");
-  if (m_state->writable.contains(state.branch) || !m_store.GetCatalogue()->isOurs) return S_OK;
-  return Guarded([&] {
-    const VersionInfo version = ReadVersion(m_store.Connection(), state.branch);
-    if (!CallerMayWrite(version)) Fail(E_ACCESSDENIED, Format("The version %s may not be edited.", version.name));
-    if (!version.isDefault) CheckLocks(*m_state, version);
-    if (m_state->inUnit) m_state->writable.insert(state.branch);
-    return S_OK;
-  });
+bool HistoryStore::TellMoment(std::string_view server, Moment* moment) {
+  m_store.Refresh();
+  m_store.CatchUp();
+  const bool isNoted = RaiseClockAndNote(m_store.Connection(), server);
+  *moment = isNoted ? m_store.QueryInteger("SELECT moment FROM kelvo_told WHERE server = ?", server).value_or(0)
+                    : GetMoment();
+  return isNoted;
 }
 
-HRESULT HistoryStore::BeforeWrite(const TableInfo& info, const RowState& state) {
-  RETURN_IF_FAILED(CheckWrite(state));
-  return Guarded([&] {
-    const int64_t version = VersionOfRows(info, state);
-    if (IsVersioned(info.registration)) m_state->written.insert(version);
-    if (version != 0) m_state->NeedBranchView(info.id);
-    // Those of other connections and programs may be waiting too.
-    if (version == 0 && info.shape >= 0 && info.registration != Registration::NotVersioned)
-      ++m_state->unindexed.try_emplace(info.id, kMostUnindexed).first->second;
-    m_state->branchBeingWritten = version;
-    for (EditLog* log : m_state->editLogs) {
-      if (log->version == state.branch) log->NoteWrite(*m_state, info);
-    }
-    return S_OK;
-  });
+void HistoryStore::CheckWrite(const RowState& state) {
+  if (state.IsPast()) Fail(E_NO_PERMISSION, "A past moment cannot be edited.");
+  if (m_state->writable.contains(state.branch) || !m_store.GetCatalogue()->isOurs) return;
+  const VersionInfo version = ReadVersion(m_store.Connection(), state.branch);
+  if (!CallerMayWrite(version)) Fail(E_ACCESSDENIED, Format("The version %s may not be edited.", version.name));
+  if (!version.isDefault) CheckLocks(*m_state, version);
+  if (m_state->inUnit) m_state->writable.insert(state.branch);
 }
 
-HRESULT HistoryStore::IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string_view globalId, bool* taken) {
-  *taken = false;
-  if (!IsVersioned(info.registration)) return S_OK;
-  return Guarded([&] {
-    const ClassHistoryPtr history = m_state->HistoryOf(info.id);
-    const HistoryColumn* column = history->FindColumn(history->globalIdName);
-    const String sql =
-        history->Sql(R"(
-        SELECT 1 FROM $T WHERE $key = ?1 AND $column IS NOT ?2 COLLATE NOCASE
-        UNION ALL SELECT 1 FROM $H WHERE fid = ?1 AND $image IS NOT ?2 COLLATE NOCASE)",
-                     {{"column", column ? column->inTable : "0"}, {"image", column ? column->inImages : "0"}});
-    *taken = QueryNumber(m_store.Connection(), sql, id, globalId) != 0;
-    if (*taken) return S_OK;
-    // A row that comes back with its id does not ask whose reservation it came from.
-    const String reserved = history->Sql(R"(
-        SELECT 1 FROM kelvo_reserved_ids
-        WHERE dataset = ?2 AND ?1 BETWEEN first AND first + count - 1 AND session IS NOT ?3 COLLATE NOCASE
-          AND NOT EXISTS (SELECT 1 FROM $T WHERE $key = ?1) AND NOT EXISTS (SELECT 1 FROM $H WHERE fid = ?1))");
-    if (QueryNumber(m_store.Connection(), reserved, id, info.id, GuidText(m_state->namedSession)) == 0) return S_OK;
-    return RefuseRow(E_FIELD_VALUE, Format("Another session has reserved the object id %d of %s.", id, info.name));
-  });
+void HistoryStore::BeforeWrite(const TableInfo& info, const RowState& state) {
+  CheckWrite(state);
+  const int64_t version = VersionOfRows(info, state);
+  if (IsVersioned(info.registration)) m_state->written.insert(version);
+  if (version != 0) m_state->NeedBranchView(info.id);
+  // Those of other connections and programs may be waiting too.
+  if (version == 0 && info.shape >= 0 && info.registration != Registration::NotVersioned)
+    ++m_state->unindexed.try_emplace(info.id, kMostUnindexed).first->second;
+  m_state->branchBeingWritten = version;
+  for (EditLog* log : m_state->editLogs) {
+    if (log->version == state.branch) log->NoteWrite(*m_state, info);
+  }
 }
 
-HRESULT HistoryStore::GetSource(const TableInfo& info, const RowState& state, TableSource* source) {
-  return Guarded([&] {
-    const int64_t branch = VersionOfRows(info, state);
-    if (branch == 0 && !state.IsPast()) {
-      const DatasetEntryPtr entry = m_store.GetCatalogue()->Find(info.id);
-      if (!entry) return Refuse(E_NOT_FOUND, Format("The class %s does not exist any more.", info.name));
-      const String table = QuoteName(entry->tableName);
-      *source = {.name = table, .changed = {}, .target = table, .writable = true};
-      return S_OK;
-    }
-    if (info.registration == Registration::NotVersioned) {
-      return Refuse(E_HISTORY_MISSING, Format("%s has no history.", info.name));
-    }
-    *source = m_state->SourceOf(info.id, {.branch = branch, .moment = state.moment});
-    return S_OK;
-  });
+bool HistoryStore::IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string_view globalId) {
+  if (!IsVersioned(info.registration)) return false;
+  const ClassHistoryPtr history = m_state->HistoryOf(info.id);
+  const HistoryColumn* column = history->FindColumn(history->globalIdName);
+  const String sql =
+      history->Sql(R"(
+      SELECT 1 FROM $T WHERE $key = ?1 AND $column IS NOT ?2 COLLATE NOCASE
+      UNION ALL SELECT 1 FROM $H WHERE fid = ?1 AND $image IS NOT ?2 COLLATE NOCASE)",
+                   {{"column", column ? column->inTable : "0"}, {"image", column ? column->inImages : "0"}});
+  if (QueryNumber(m_store.Connection(), sql, id, globalId) != 0) return true;
+  // A row that comes back with its id does not ask whose reservation it came from.
+  const String reserved = history->Sql(R"(
+      SELECT 1 FROM kelvo_reserved_ids
+      WHERE dataset = ?2 AND ?1 BETWEEN first AND first + count - 1 AND session IS NOT ?3 COLLATE NOCASE
+        AND NOT EXISTS (SELECT 1 FROM $T WHERE $key = ?1) AND NOT EXISTS (SELECT 1 FROM $H WHERE fid = ?1))");
+  if (QueryNumber(m_store.Connection(), reserved, id, info.id, GuidText(m_state->namedSession)) != 0) {
+    FailRow(E_FIELD_VALUE, Format("Another session has reserved the object id %d of %s.", id, info.name));
+  }
+  return false;
+}
+
+TableSource HistoryStore::GetSource(const TableInfo& info, const RowState& state) {
+  const int64_t branch = VersionOfRows(info, state);
+  if (branch == 0 && !state.IsPast()) {
+    const DatasetEntryPtr entry = m_store.GetCatalogue()->Find(info.id);
+    if (!entry) Fail(E_NOT_FOUND, Format("The class %s does not exist any more.", info.name));
+    const String table = QuoteName(entry->tableName);
+    return {.name = table, .changed = {}, .target = table, .writable = true};
+  }
+  if (info.registration == Registration::NotVersioned) {
+    Fail(E_HISTORY_MISSING, Format("%s has no history.", info.name));
+  }
+  return m_state->SourceOf(info.id, {.branch = branch, .moment = state.moment});
 }
 
 }  // namespace kelvo

@@ -28,39 +28,39 @@ class HistoryStore {
   // Units of work call these, also the unit that a single row change opens for itself.
 
   // Before BEGIN, after running searches have been ended.
-  HRESULT PrepareUnit();
+  void PrepareUnit();
   // After BEGIN IMMEDIATE and the refresh of the catalogue.
-  HRESULT BeginUnit();
+  void BeginUnit();
   // After the SAVEPOINT of an edit operation (not that of a single row).
-  HRESULT BeginOperation();
+  void BeginOperation();
   // After each ROLLBACK TO.
   void OperationUndone() noexcept;
   // Before COMMIT; a failure must undo the unit.
-  HRESULT FinishUnit();
+  void FinishUnit();
   // After COMMIT or ROLLBACK.
   void UnitEnded(bool saved) noexcept;
 
   // Inside a unit of work the moment that its rows carry; outside of it everything up to the moment is committed.
-  HRESULT GetMoment(Moment* moment);
-  // The same outside of a unit of work, and noted in the table kelvo_told. S_FALSE: somebody else writes, so it is not.
-  HRESULT TellMoment(std::string_view server, Moment* moment);
+  Moment GetMoment();
+  // The same outside of a unit of work, and noted in the table kelvo_told. False: somebody else writes, so it is not.
+  bool TellMoment(std::string_view server, Moment* moment);
   // Of the newest change to DEFAULT in the history of the class, whichever program made it; 0 when there is none.
-  HRESULT GetLastChange(const TableInfo& info, Moment* moment);
+  Moment GetLastChange(const TableInfo& info);
 
   // Whether the caller may write the version: E_ACCESSDENIED, E_LOCK_CONFLICT, E_NO_SUCH_VERSION. Inside a unit of
   // work, which remembers a yes. IUnitOfWork::Start asks it early.
-  HRESULT CheckWrite(const RowState& state);
+  void CheckWrite(const RowState& state);
   // Right before each statement that writes to TableSource::target, inside a unit of work. Includes CheckWrite; cheap.
-  HRESULT BeforeWrite(const TableInfo& info, const RowState& state);
+  void BeforeWrite(const TableInfo& info, const RowState& state);
   // Whether any version has or had another row with this object id. Merging would take the two for one. E_FIELD_VALUE:
   // another session has reserved it.
-  HRESULT IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string_view globalId, bool* taken);
+  bool IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string_view globalId);
 
   // Good as long as the catalogue is. E_HISTORY_MISSING for a past moment of a class without history; before its
   // history began a class has the rows with which it began.
-  HRESULT GetSource(const TableInfo& info, const RowState& state, TableSource* source);
+  TableSource GetSource(const TableInfo& info, const RowState& state);
 
-  // Schema code calls these inside its unit of work. A failure is thrown.
+  // Schema code calls these inside its unit of work.
 
   // Once kelvo_geodatabase has its row (last_moment and busy 0): makes the tables of versions, and DEFAULT.
   void CreateTables();

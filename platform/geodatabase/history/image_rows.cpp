@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/store/table_object.h"
@@ -58,35 +57,30 @@ class ImageCursor : public Object<ICursor> {
 
   const Fields& GetFields() noexcept override { return m_rows->GetFields(); }
   const std::shared_ptr<const Projector>& GetProjector() noexcept override { return m_rows->GetProjector(); }
-  HRESULT Update(IRow*) noexcept override { return E_NOTIMPL; }
-  HRESULT Delete() noexcept override { return E_NOTIMPL; }
+  void Update(IRow*) override { Fail(E_NOTIMPL); }
+  void Delete() override { Fail(E_NOTIMPL); }
 
-  HRESULT Step(const Cell** row, int64_t* id) noexcept override {
+  const Cell* Next(int64_t* id) override {
     int64_t found = -1;
-    const HRESULT stepped = m_rows->Step(row, &found);
-    if (id && stepped == S_OK) *id = found;
-    return Checked(stepped, found);
+    const Cell* cells = m_rows->Next(&found);
+    Check(cells, found);
+    if (id && cells) *id = found;
+    return cells;
   }
 
-  HRESULT Next(IRow** row) noexcept override {
-    if (!row) return E_POINTER;
-    ComPtr<IRow> found;
-    const HRESULT stepped = m_rows->Next(found.Out());
-    const HRESULT result = Checked(stepped, found ? found->Id() : -1);
-    *row = result == S_OK ? found.Detach() : nullptr;
-    return result;
+  ComPtr<IRow> NextRow() override {
+    ComPtr<IRow> row = m_rows->NextRow();
+    Check(row, row ? row->Id() : -1);
+    return row;
   }
 
  private:
-  HRESULT Checked(HRESULT stepped, int64_t id) {
-    RETURN_IF_FAILED(stepped);
+  void Check(bool isThere, int64_t id) {
     const ImagePairs& pairs = m_images->Pairs();
-    if (m_next == pairs.size()) return S_FALSE;
-    if (stepped != S_OK || id != pairs[m_next].objectId) {
-      return Refuse(E_ABORT, "The changes were undone while they were being read.");
+    if (isThere ? m_next == pairs.size() || id != pairs[m_next].objectId : m_next != pairs.size()) {
+      Fail(E_ABORT, "The changes were undone while they were being read.");
     }
-    ++m_next;
-    return S_OK;
+    m_next += isThere;
   }
 
   std::unique_ptr<ImageSet> m_images;
@@ -104,18 +98,16 @@ ComPtr<ICursor> Search(Table& table, const ImageSet& images, QueryFilter filter,
   filter.ids = std::move(ids);
   filter.orderBy = QuoteName(info->fields[info->objectId].name);
   filter.distinct = false;
-  ComPtr<ICursor> rows;
-  ThrowIfFailed(table.SearchIn(images.Source(info->id), MakeFilter(std::move(filter)), recycling, rows.Out()));
-  return rows;
+  return table.SearchIn(images.Source(info->id), filter, recycling);
 }
 
 }  // namespace
 
-ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*side, IQueryFilter* form) {
+ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*side, const QueryFilter* form) {
   QueryFilter filter;
   if (form) {
-    filter.subFields = form->Value().subFields;
-    filter.outputReference = form->Value().outputReference;
+    filter.subFields = form->subFields;
+    filter.outputReference = form->outputReference;
   }
   auto images = std::make_unique<ImageSet>(table.GetStore(), std::move(pairs), side);
   ComPtr<ICursor> rows = Search(table, *images, std::move(filter), false);
@@ -129,7 +121,7 @@ void KeepMatching(Table& table, const QueryFilter& filter, ImagePairs* pairs) {
   idsOnly.subFields = QuoteName(info->fields[info->objectId].name);
   const ComPtr<ICursor> rows = Search(table, images, std::move(idsOnly), true);
   IdSet matching;
-  ThrowIfFailed(ForEachRow(rows, [&](const Cell*, int64_t id) { matching.Add(id); }));
+  ForEachRow(*rows, [&](const Cell*, int64_t id) { matching.Add(id); });
   std::erase_if(*pairs, [&](const ImagePair& pair) { return !matching.Contains(pair.objectId); });
 }
 

@@ -45,12 +45,11 @@ class ImageSet {
   size_t m_place;
 };
 
-// Both throw.
 namespace history {
 
 // One side of the pairs as rows of the table, in their order. Of `form`, which may be null, only the fields and the
 // output reference count. An image that an undo takes away meanwhile fails the cursor.
-ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*side, IQueryFilter* form);
+ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*side, const QueryFilter* form = nullptr);
 // Keeps the pairs whose image `after` meets the filter.
 void KeepMatching(Table& table, const QueryFilter& filter, ImagePairs* pairs);
 

@@ -36,19 +36,13 @@ void CheckHistoryReaches(const TableInfo& info, const RowState& state) {
 
 }  // namespace
 
-HRESULT OpenTableAt(ITable* table, std::string_view version, Moment moment, ITable** opened) {
-  if (!opened) return E_POINTER;
-  *opened = nullptr;
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    const RowState state{.branch = version.empty() ? own.Owner().State().branch : BranchNamed(own.GetStore(), version),
-                         .moment = moment > 0 ? moment : -1};
-    if (state == own.Owner().State()) return ComPtr(table).CopyTo(opened);
-    if (state.IsPast()) CheckHistoryReaches(*own.Info(), state);
-    ComPtr<Table> found;
-    ThrowIfFailed(own.GetStore().At(state)->OpenTable(own.Id(), &found));
-    return found.CopyTo(opened);
-  });
+ComPtr<ITable> OpenTableAt(ITable* table, std::string_view version, Moment moment) {
+  Table& own = OwnTable(table);
+  const RowState state{.branch = version.empty() ? own.Owner().State().branch : BranchNamed(own.GetStore(), version),
+                       .moment = moment > 0 ? moment : -1};
+  if (state == own.Owner().State()) return table;
+  if (state.IsPast()) CheckHistoryReaches(*own.Info(), state);
+  return own.GetStore().At(state)->OpenTable(own.Id());
 }
 
 }  // namespace kelvo

@@ -4,7 +4,6 @@
 
 #include "base/caller.h"
 #include "base/log.h"
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/history/differences.h"
@@ -69,25 +68,23 @@ void FollowTables(HistoryState& state, bool isOlder) {
     }
   }
   batch.Flush();
-  ThrowIfFailed(state.store.Refresh());
+  state.store.Refresh();
 }
 
 bool HasRows(Store& store, const DatasetEntry& entry, Moment seen) {
   if (!entry.table || !entry.table->registered || entry.isView || entry.table->objectId < 0) return false;
-  int64_t found = 0;
-  ThrowIfFailed(
-      HasHistory(entry)
-          ? store.QueryInteger(
-                Format("SELECT 1 FROM %s WHERE h_version = 0 AND h_from > ? LIMIT 1", ImagesOf(entry.id)), &found, seen)
-          : store.QueryInteger("SELECT 1 FROM kelvo_other_edit WHERE dataset = ? LIMIT 1", &found, entry.id));
-  return found != 0;
+  if (!HasHistory(entry)) {
+    return store.QueryInteger("SELECT 1 FROM kelvo_other_edit WHERE dataset = ? LIMIT 1", entry.id).has_value();
+  }
+  const String newer = Format("SELECT 1 FROM %s WHERE h_version = 0 AND h_from > ? LIMIT 1", ImagesOf(entry.id));
+  return store.QueryInteger(newer, seen).has_value();
 }
 
 // One class with the rows that others have written.
 class ClassFollower {
  public:
   ClassFollower(HistoryState& state, const DatasetEntryPtr& entry) : m_state(state), m_entry(entry) {
-    ThrowIfFailed(state.store.At({})->OpenTable(entry->id, &m_table));
+    m_table = state.store.At({})->OpenTable(entry->id);
   }
 
   // For all classes before any is followed, since that writes rows too.
@@ -106,15 +103,15 @@ class ClassFollower {
   }
 
   void Follow() {
-    ThrowIfFailed(m_table->GetWritePlan(&m_plan));
+    m_plan = m_table->GetWritePlan();
     ImagePairs old = m_pairs;
     std::erase_if(old, [](const ImagePair& pair) { return pair.before == 0; });
     for (const ImagePair& pair : m_pairs) {
       if (pair.before == 0) FollowRow(pair.objectId, nullptr);
     }
     if (!old.empty()) {
-      const ComPtr<ICursor> before = OpenImages(*m_table, std::move(old), &ImagePair::before, nullptr);
-      ThrowIfFailed(ForEachRow(before, [&](const Cell* cells, int64_t id) { FollowRow(id, cells); }));
+      const ComPtr<ICursor> before = OpenImages(*m_table, std::move(old), &ImagePair::before);
+      ForEachRow(*before, [&](const Cell* cells, int64_t id) { FollowRow(id, cells); });
     }
     for (const auto& [id, keys] : m_notes) FollowRow(id, keys.Cells());
     if (!m_notes.empty()) m_state.store.Edits().NoteBulkChange(m_entry->id);
@@ -130,36 +127,30 @@ class ClassFollower {
 
   // A row that cannot be followed, for a malformed shape perhaps, must not keep the others from it.
   void FollowRow(int64_t id, const Cell* before) {
-    const HRESULT followed = Guarded([&] { return TryRow(id, before); });
-    if (Succeeded(followed)) return;
-    if (!m_state.store.Connection().InTransaction()) ThrowIfFailed(followed);
-    const std::optional<ErrorInfo> reason = TakeErrorInfo();
-    FormattingLogger(kLogDegraded, "Store", followed)
-        .Log("Row %d of %s, which another program has written, could not be followed: %s", id, m_entry->name,
-             reason ? reason->description : String());
-  }
-
-  HRESULT TryRow(int64_t id, const Cell* before) {
-    RowValues after;
-    const HRESULT read = ReadRow(*m_table, m_plan->layout, id, &after);
-    if (read == E_NO_SUCH_ROW) {
-      ClearErrorInfo();
-      return before ? FollowDelete(id, before) : S_OK;
+    try {
+      TryRow(id, before);
+    } catch (const HResultError& failure) {
+      if (!m_state.store.Connection().InTransaction()) throw;
+      FormattingLogger(kLogDegraded, "Store", failure.code)
+          .Log("Row %d of %s, which another program has written, could not be followed: %s", id, m_entry->name,
+               failure.text);
     }
-    RETURN_IF_FAILED(read);
-    RETURN_IF_FAILED(MeasureAgain(*m_table, *m_plan, id, &after));
-    return FollowChange(*m_table, *m_plan, {m_table.Get(), id, m_notes.empty() ? before : nullptr, after.Cells()});
   }
 
-  HRESULT FollowDelete(int64_t id, const Cell* before) {
+  void TryRow(int64_t id, const Cell* before) {
+    if (std::optional<RowValues> after = FindRow(*m_table, m_plan->layout, id)) {
+      MeasureAgain(*m_table, *m_plan, id, &*after);
+      FollowChange(*m_table, *m_plan, {m_table.Get(), id, m_notes.empty() ? before : nullptr, after->Cells()});
+    } else if (before) {
+      FollowDelete(id, before);
+    }
+  }
+
+  void FollowDelete(int64_t id, const Cell* before) {
     std::vector<RowAddress> dependents;
-    if (!HasMoved(before)) RETURN_IF_FAILED(AddDependentRows(*m_table, before, &dependents));
-    for (const RowAddress& row : dependents) {
-      const HRESULT deleted = DeleteRow(*row.table, row.id);
-      if (deleted != E_NO_SUCH_ROW) RETURN_IF_FAILED(deleted);
-      ClearErrorInfo();
-    }
-    return FollowChange(*m_table, *m_plan, {m_table.Get(), id, before, nullptr});
+    if (!HasMoved(before)) AddDependentRows(*m_table, before, &dependents);
+    for (const RowAddress& row : dependents) DeleteRow(*row.table, row.id);
+    FollowChange(*m_table, *m_plan, {m_table.Get(), id, before, nullptr});
   }
 
   // A table that was written anew has the same rows under other object ids. Their parts go with the global id.
@@ -187,7 +178,7 @@ void FollowRows(HistoryState& state, Moment seen) {
     if (HasRows(state.store, *entry, seen)) written.emplace_back(state, entry).FindRows(seen);
   }
   for (ClassFollower& follower : written) follower.Follow();
-  ThrowIfFailed(state.store.Execute("DELETE FROM kelvo_other_edit"));
+  state.store.Execute("DELETE FROM kelvo_other_edit");
 }
 
 }  // namespace

@@ -93,9 +93,8 @@ class Families {
     DeletePartsOfGoneWholes();
     // What a restore brings together may have been divided meanwhile.
     for (const auto& [restored, ids] : m_restored) {
-      ComPtr<Table> table;
-      ThrowIfFailed(m_state.store.At({.branch = m_version})->OpenTable(restored, &table));
-      if (!table->Entry()->controllers.empty()) ThrowIfFailed(ShowAgain(*table, ids));
+      const ComPtr<Table> table = m_state.store.At({.branch = m_version})->OpenTable(restored);
+      if (!table->Entry()->controllers.empty()) ShowAgain(*table, ids);
     }
   }
 

@@ -247,34 +247,28 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
 
 using namespace history;
 
-HRESULT GetAttachmentsToPost(ITable* table, const IdSet& parents, RowSet* rows) {
-  if (!rows) return E_POINTER;
-  *rows = {};
-  return Guarded([&] {
-    Table& own = OwnTable(table);
-    HistoryState& state = own.GetStore().History().State();
-    SqliteConnection& connection = state.store.Connection();
-    const TableInfoPtr info = own.Info();
-    const DatasetEntryPtr link = state.store.GetCatalogue()->Find(info->attachments);
-    if (!link || !link->relationship) return S_FALSE;
-    const ClassHistoryPtr files = state.HistoryOf(link->relationship->destination);
-    RowSet found{.dataset = files->name, .objectIds = {}};
-    const int64_t version = VersionOfRows(*info, own.Owner().State());
-    const HistoryColumn* parentKey = files->FindColumn(link->relationship->originForeignKey);
-    if (version != 0 && parentKey) {
-      std::set<String, NoCaseLess> keys;
-      AddKeys(connection, *state.HistoryOf(info->id), link->relationship->originKey, parents, &keys);
-      SqliteStatement changed(connection,
-                              files->Sql("SELECT fid, $parent FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own",
-                                         {{"parent", parentKey->inImages}}),
-                              version);
-      while (changed.Next()) {
-        if (keys.contains(changed.Text(1))) found.objectIds.Add(changed.Integer(0));
-      }
-    }
-    *rows = std::move(found);
-    return S_OK;
-  });
+std::optional<RowSet> GetAttachmentsToPost(ITable* table, const IdSet& parents) {
+  Table& own = OwnTable(table);
+  HistoryState& state = own.GetStore().History().State();
+  SqliteConnection& connection = state.store.Connection();
+  const TableInfoPtr info = own.Info();
+  const DatasetEntryPtr link = state.store.GetCatalogue()->Find(info->attachments);
+  if (!link || !link->relationship) return std::nullopt;
+  const ClassHistoryPtr files = state.HistoryOf(link->relationship->destination);
+  RowSet found{.dataset = files->name, .objectIds = {}};
+  const int64_t version = VersionOfRows(*info, own.Owner().State());
+  const HistoryColumn* parentKey = files->FindColumn(link->relationship->originForeignKey);
+  if (version == 0 || !parentKey) return found;
+  std::set<String, NoCaseLess> keys;
+  AddKeys(connection, *state.HistoryOf(info->id), link->relationship->originKey, parents, &keys);
+  SqliteStatement changed(connection,
+                          files->Sql("SELECT fid, $parent FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own",
+                                     {{"parent", parentKey->inImages}}),
+                          version);
+  while (changed.Next()) {
+    if (keys.contains(changed.Text(1))) found.objectIds.Add(changed.Integer(0));
+  }
+  return found;
 }
 
 }  // namespace kelvo

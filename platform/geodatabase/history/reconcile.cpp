@@ -92,8 +92,7 @@ class ClassReconcile {
   // Once the version stands on the present DEFAULT, so that rules see the rows beside this one as they are now.
   void Settle(bool byColumn, RowConflicts* conflicts) {
     if (m_collisions.empty()) return;
-    ComPtr<Table> table;
-    ThrowIfFailed(m_state.store.At({.branch = m_version})->OpenTable(m_history->id, &table));
+    const ComPtr<Table> table = m_state.store.At({.branch = m_version})->OpenTable(m_history->id);
     ColumnMerge merge(*table, *m_history);
     SqliteStatement drop(m_state.store.Connection(),
                          m_history->Sql("UPDATE $H SET h_to = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
@@ -141,9 +140,8 @@ void ShowOwnRowsAgain(HistoryState& state, const Control& control, int64_t versi
     SqliteStatement rows(connection, history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"),
                          version);
     while (rows.Next()) own.Add(rows.Integer(0));
-    ComPtr<Table> table;
-    ThrowIfFailed(state.store.At({.branch = version})->OpenTable(history->id, &table));
-    ThrowIfFailed(ShowAgain(*table, own));
+    const ComPtr<Table> table = state.store.At({.branch = version})->OpenTable(history->id);
+    ShowAgain(*table, own);
   }
 }
 
@@ -163,7 +161,7 @@ Moment AncestorOf(SqliteConnection& connection, int64_t version) {
 
 bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   SqliteConnection& connection = state.store.Connection();
-  ThrowIfFailed(state.store.History().CheckWrite({.branch = version}));
+  state.store.History().CheckWrite({.branch = version});
   const Moment moment = state.TakeMoment();
   const RowsByDataset models = ReplacedModels(state, version);
   std::vector<ClassReconcile> classes;

@@ -282,7 +282,7 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
       SELECT max(id) FROM (SELECT max(fid) AS id FROM $H
         UNION ALL SELECT first + count - 1 FROM kelvo_reserved_ids WHERE dataset = ?))"),
                                       history.id);
-  ThrowIfFailed(RaiseSequence(store, *store.GetCatalogue()->Find(history.id), highest));
+  RaiseSequence(store, *store.GetCatalogue()->Find(history.id), highest);
   store.Edits().NoteBulkChange(history.id);
 }
 
@@ -408,30 +408,28 @@ void HistoryStore::Drop(int32_t dataset) {
                                          {"id", std::to_string(dataset)}})));
 }
 
-HRESULT MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
+void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
   Workspace* own = Workspace::From(workspace);
-  if (!own) return workspace ? E_NOINTERFACE : E_POINTER;
-  return Guarded([&] {
-    Store& store = own->GetStore();
-    AtomicChange change(store);
-    ThrowIfFailed(change.Start());
-    const CataloguePtr catalogue = store.GetCatalogue();
-    const DatasetEntryPtr entry = catalogue->Find(table);
-    if (!entry || !entry->table) return Refuse(E_NOT_FOUND, Format("There is no class %s.", table));
-    if (registration == Registration::NotVersioned) {
-      if (entry->table->registration == registration) return S_OK;
-      return Refuse(E_INVALIDARG, Format("The history of %s cannot be taken away.", entry->name));
-    }
-    if (!entry->table->registered) {
-      return Refuse(E_INVALIDARG, Format("%s must be registered before it can have a history.", entry->name));
-    }
-    for (const int32_t dataset : store.History().WithDependents(*entry)) {
-      store.History().Register(dataset, registration);
-    }
-    ThrowIfFailed(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));
-    ThrowIfFailed(store.Refresh());
-    return change.Commit();
-  });
+  if (!own) Fail(workspace ? E_NOINTERFACE : E_POINTER);
+  Store& store = own->GetStore();
+  AtomicChange change(store);
+  change.Start();
+  const CataloguePtr catalogue = store.GetCatalogue();
+  const DatasetEntryPtr entry = catalogue->Find(table);
+  if (!entry || !entry->table) Fail(E_NOT_FOUND, Format("There is no class %s.", table));
+  if (registration == Registration::NotVersioned) {
+    if (entry->table->registration == registration) return;
+    Fail(E_INVALIDARG, Format("The history of %s cannot be taken away.", entry->name));
+  }
+  if (!entry->table->registered) {
+    Fail(E_INVALIDARG, Format("%s must be registered before it can have a history.", entry->name));
+  }
+  for (const int32_t dataset : store.History().WithDependents(*entry)) {
+    store.History().Register(dataset, registration);
+  }
+  ThrowIfFailed(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));
+  store.Refresh();
+  change.Commit();
 }
 
 }  // namespace kelvo

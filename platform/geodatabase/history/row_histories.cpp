@@ -34,9 +34,9 @@ class VersionImages {
     filter.subFields = QuoteName(info->fields[info->objectId].name);
     IdSet rows;
     const ComPtr<ICursor> images = Search(m_condition, std::move(filter), true);
-    ThrowIfFailed(ForEachRow(images, [&](const Cell*, int64_t image) {
+    ForEachRow(*images, [&](const Cell*, int64_t image) {
       rows.Add(QueryNumber(Connection(), m_history->Sql("SELECT fid FROM $H WHERE h_id = ?"), image));
-    }));
+    });
     return rows;
   }
 
@@ -58,7 +58,7 @@ class VersionImages {
     String list;
     for (const int64_t id : rows) list.append(list.empty() ? "" : ",").append(std::to_string(id));
     const ComPtr<ICursor> images = Search(m_condition + " AND r.fid IN (" + list + ")", {}, false);
-    for (ComPtr<IRow> row; Yields(images->Next(row.Out()));) {
+    while (ComPtr<IRow> row = images->NextRow()) {
       SqliteStatement facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"),
                             row->Id());
       if (!facts.Next()) continue;
@@ -78,9 +78,7 @@ class VersionImages {
     source.oneRow = m_history->Sql("(SELECT $columns FROM $H r WHERE r.h_id = ?)",
                                    {{"columns", m_history->ImageColumns("r.h_id")}});
     filter.orderBy = QuoteName(info->fields[info->objectId].name);
-    ComPtr<ICursor> rows;
-    ThrowIfFailed(m_table.SearchIn(source, MakeFilter(std::move(filter)), recycling, rows.Out()));
-    return rows;
+    return m_table.SearchIn(std::move(source), filter, recycling);
   }
 
   Table& m_table;
@@ -92,14 +90,9 @@ class VersionImages {
 }  // namespace
 }  // namespace history
 
-HRESULT ReadRowHistories(ITable* table, const QueryFilter& filter, std::vector<PastState>* states) {
-  if (!states) return E_POINTER;
-  states->clear();
-  return Guarded([&] {
-    const history::VersionImages images(history::OwnTable(table));
-    *states = images.StatesOf(images.RowsMeeting(filter));
-    return S_OK;
-  });
+std::vector<PastState> ReadRowHistories(ITable* table, const QueryFilter& filter) {
+  const history::VersionImages images(history::OwnTable(table));
+  return images.StatesOf(images.RowsMeeting(filter));
 }
 
 }  // namespace kelvo

@@ -167,7 +167,7 @@ void StopSession(HistoryState& state, int64_t version) {
 Moment StartEditing(HistoryState& state, int64_t version) {
   const Session session = JoinedSession(state, version);
   if (session.lock == kNoLock) FailWithoutLock();
-  ThrowIfFailed(state.store.History().CheckWrite({.branch = version}));
+  state.store.History().CheckWrite({.branch = version});
   DropExpiredLocks(state, version);
   const Moment now = state.LastMoment();
   SetLock(state.store.Connection(), session.guid, kWriteLock, session.lock == kWriteLock ? session.editStart : now);

@@ -2,7 +2,6 @@
 
 #include "base/deadline.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/history/differences.h"
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/history/history_state.h"
@@ -24,17 +23,6 @@ bool IsIidOf(const Guid& iid) {
   return std::find(std::begin(Interface::kIids), std::end(Interface::kIids), iid) != std::end(Interface::kIids);
 }
 
-// Gives out what `read` returns; after a failure a list is empty.
-template <class T, class F>
-HRESULT Answer(T* out, F&& read) noexcept {
-  if (!out) return E_POINTER;
-  *out = {};
-  return Guarded([&] {
-    *out = read();
-    return S_OK;
-  });
-}
-
 // What a workspace answers beyond its tables. All it knows is in the file, so it cannot go stale.
 class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
  public:
@@ -51,164 +39,142 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     });
   }
 
-  HRESULT GetInfo(VersionInfo* info) noexcept override {
-    return Answer(info, [&] { return Info(); });
+  VersionInfo GetInfo() override { return ReadVersion(File(), Id()); }
+
+  ComPtr<IVersion> GetDefaultVersion() override { return VersionWithId(0); }
+
+  ComPtr<IVersion> FindVersion(std::string_view text) override {
+    return VersionWithId(text.empty() ? Id() : history::FindVersion(File(), text).id);
   }
 
-  HRESULT GetDefaultVersion(IVersion** version) noexcept override {
-    return Answer(version, [&] { return VersionWithId(0); });
+  std::vector<VersionInfo> ListVersions(const VersionFilter& filter) override {
+    return history::ListVersions(File(), filter);
   }
 
-  HRESULT FindVersion(std::string_view text, IVersion** version) noexcept override {
-    return Answer(version, [&] { return VersionWithId(text.empty() ? Id() : history::FindVersion(File(), text).id); });
+  ComPtr<IVersion> CreateVersion(const NewVersion& wanted) override {
+    int64_t id = 0;
+    Atomically([&] { id = history::CreateVersion(Shared(), Id(), wanted); });
+    return VersionWithId(id);
   }
 
-  HRESULT ListVersions(const VersionFilter& filter, std::vector<VersionInfo>* versions) noexcept override {
-    return Answer(versions, [&] { return history::ListVersions(File(), filter); });
+  void Rename(std::string_view name) override {
+    Alter(false, [&](const VersionInfo& info) { RenameVersion(File(), Id(), info.owner, name); });
   }
 
-  HRESULT CreateVersion(const NewVersion& wanted, IVersion** version) noexcept override {
-    return Answer(version, [&] {
-      int64_t id = 0;
-      ThrowIfFailed(Atomically([&] { id = history::CreateVersion(Shared(), Id(), wanted); }));
-      return VersionWithId(id);
-    });
+  void SetOwner(std::string_view owner) override {
+    Alter(false, [&](const VersionInfo& info) { RenameVersion(File(), Id(), owner, PlainName(info)); });
   }
 
-  HRESULT Rename(std::string_view name) noexcept override {
-    return Alter(false, [&](const VersionInfo& info) { RenameVersion(File(), Id(), info.owner, name); });
+  void SetDescription(std::string_view description) override {
+    Alter(true, [&](const VersionInfo&) { Set("description", String(description)); });
   }
 
-  HRESULT SetOwner(std::string_view owner) noexcept override {
-    return Alter(false, [&](const VersionInfo& info) { RenameVersion(File(), Id(), owner, PlainName(info)); });
-  }
-
-  HRESULT SetDescription(std::string_view description) noexcept override {
-    return Alter(true, [&](const VersionInfo&) { Set("description", String(description)); });
-  }
-
-  HRESULT SetAccess(int32_t access) noexcept override {
+  void SetAccess(int32_t access) override {
     if (access < static_cast<int32_t>(VersionAccess::Private) || access > static_cast<int32_t>(VersionAccess::Public)) {
-      return Refuse(E_INVALIDARG, "A version is private, protected or public.");
+      Fail(E_INVALIDARG, "A version is private, protected or public.");
     }
-    return Alter(true, [&](const VersionInfo&) { Set("access", access); });
+    Alter(true, [&](const VersionInfo&) { Set("access", access); });
   }
 
-  HRESULT SetForReplica(bool forReplica) noexcept override {
-    return Alter(false, [&](const VersionInfo&) { Set("for_replica", forReplica); });
+  void SetForReplica(bool forReplica) override {
+    Alter(false, [&](const VersionInfo&) { Set("for_replica", forReplica); });
   }
 
-  HRESULT Delete() noexcept override {
-    return Alter(false, [&](const VersionInfo& info) { DeleteVersion(Shared(), info); });
+  void Delete() override {
+    Alter(false, [&](const VersionInfo& info) { DeleteVersion(Shared(), info); });
   }
 
-  HRESULT SetEvaluated(Moment moment) noexcept override {
-    return Atomically([&] {
-      ThrowIfFailed(GetStore().History().CheckWrite({.branch = Id()}));
+  void SetEvaluated(Moment moment) override {
+    Atomically([&] {
+      GetStore().History().CheckWrite({.branch = Id()});
       Set("evaluated", moment > 0 ? moment : Shared().LastMoment());
     });
   }
 
-  HRESULT GetLocks(std::vector<VersionLock>* locks) noexcept override {
-    return Answer(locks, [&] { return LiveLocks(File(), Id()); });
+  std::vector<VersionLock> GetLocks() override { return LiveLocks(File(), Id()); }
+
+  std::vector<String> GetModifiedClasses(Moment since) override {
+    std::vector<String> modified;
+    for (const ClassHistoryPtr& history : Shared().VersionedClasses()) {
+      if (!ReadDifferences(File(), *history, Id(), since, State().moment).empty()) modified.push_back(history->name);
+    }
+    return modified;
   }
 
-  HRESULT GetModifiedClasses(Moment since, std::vector<String>* names) noexcept override {
-    return Answer(names, [&] {
-      std::vector<String> modified;
-      for (const ClassHistoryPtr& history : Shared().VersionedClasses()) {
-        if (!ReadDifferences(File(), *history, Id(), since, State().moment).empty()) modified.push_back(history->name);
-      }
-      return modified;
-    });
+  std::vector<ComPtr<IDataset>> GetEditedDatasets() override { return kelvo::GetEditedDatasets(*this); }
+
+  bool Reconcile(std::string_view target, bool abortIfConflicts, bool byColumn) override {
+    if (TargetOf(target) == Id()) return false;
+    AtomicChange change(GetStore());
+    change.Start();
+    const bool found = history::Reconcile(Shared(), Id(), byColumn);
+    if (found && abortIfConflicts) return true;
+    Shared().BeginWriting(Id());
+    change.Commit();
+    return found;
   }
 
-  HRESULT GetEditedDatasets(std::vector<ComPtr<IDataset>>* datasets) noexcept override {
-    return kelvo::GetEditedDatasets(*this, datasets);
-  }
-
-  HRESULT Reconcile(std::string_view target, bool abortIfConflicts, bool byColumn, bool* conflicts) noexcept override {
-    return Answer(conflicts, [&] {
-      if (TargetOf(target) == Id()) return false;
-      AtomicChange change(GetStore());
-      ThrowIfFailed(change.Start());
-      const bool found = history::Reconcile(Shared(), Id(), byColumn);
-      if (found && abortIfConflicts) return true;
-      Shared().BeginWriting(Id());
-      ThrowIfFailed(change.Commit());
-      return found;
-    });
-  }
-
-  HRESULT Post(std::string_view target) noexcept override {
-    return Atomically([&] {
+  void Post(std::string_view target) override {
+    Atomically([&] {
       if (TargetOf(target) != Id()) history::Post(Shared(), Id(), nullptr);
     });
   }
 
-  HRESULT PostRows(const std::vector<RowSet>& rows) noexcept override {
-    if (IsDefault()) return S_OK;
-    RETURN_IF_FAILED(Atomically([&] {
+  void PostRows(const std::vector<RowSet>& rows) override {
+    if (IsDefault()) return;
+    Atomically([&] {
       ShowInDefault(rows);
       history::Post(Shared(), Id(), &rows);
       ShowInDefault(rows);
-    }));
-    if (!IsOpen()) return S_OK;
-    RETURN_IF_FAILED(Workspace::Stop(true));
-    return Workspace::Start();
-  }
-
-  HRESULT GetConflicts(std::vector<ConflictClass>* classes) noexcept override {
-    return Answer(classes, [&] { return ReadConflicts(Shared(), Id()); });
-  }
-
-  HRESULT GetAncestor(IWorkspace** workspace) noexcept override {
-    return Answer(workspace, [&]() -> IWorkspace* {
-      if (IsDefault()) Fail(E_DEFAULT_VERSION, "The default version has no ancestor.");
-      const VersionInfo info = Info();
-      return GetStore().At({.moment = info.previousAncestor > 0 ? info.previousAncestor : info.ancestor}).Detach();
     });
+    if (!IsOpen()) return;
+    Workspace::Stop(true);
+    Workspace::Start();
   }
 
-  HRESULT ListLocks(std::vector<VersionLock>* locks) noexcept override {
-    return Answer(locks, [&] { return AllLocks(File()); });
+  std::vector<ConflictClass> GetConflicts() override { return ReadConflicts(Shared(), Id()); }
+
+  ComPtr<IWorkspace> GetAncestor() override {
+    if (IsDefault()) Fail(E_DEFAULT_VERSION, "The default version has no ancestor.");
+    const VersionInfo info = GetInfo();
+    return GetStore().At({.moment = info.previousAncestor > 0 ? info.previousAncestor : info.ancestor});
   }
 
-  HRESULT PurgeLocks(int64_t version) noexcept override {
-    return Atomically([&] { history::PurgeLocks(File(), ReadVersion(File(), version)); });
+  std::vector<VersionLock> ListLocks() override { return AllLocks(File()); }
+
+  void PurgeLocks(int64_t version) override {
+    Atomically([&] { history::PurgeLocks(File(), ReadVersion(File(), version)); });
   }
 
-  HRESULT Start(const Guid& session) noexcept override {
-    if (IsDefault()) return S_OK;
-    RETURN_IF_FAILED(Atomically([&] { StartSession(Shared(), Id(), session); }));
-    return Join(session);
+  void Start(const Guid& session) override {
+    if (IsDefault()) return;
+    Atomically([&] { StartSession(Shared(), Id(), session); });
+    Join(session);
   }
 
-  HRESULT Stop() noexcept override {
-    if (IsDefault()) return S_OK;
-    RETURN_IF_FAILED(Atomically([&] { StopSession(Shared(), Id()); }));
+  void Stop() override {
+    if (IsDefault()) return;
+    Atomically([&] { StopSession(Shared(), Id()); });
     Detach();
-    return S_OK;
   }
 
-  HRESULT Resume(const Guid& session, bool withLock) noexcept override {
+  void Resume(const Guid& session, bool withLock) override {
     Detach();
     if (IsDefault()) {
       Shared().namedSession = session;
-      return S_OK;
+      return;
     }
     if (withLock) {
       // A renewed lock is nothing that a client must hear of: the limit of his request stands.
       const DeadlineScope own({.lockMilliseconds = LockWaitMilliseconds()});
-      RETURN_IF_FAILED(Atomically([&] {
+      Atomically([&] {
         CheckSession(File(), Id(), session);
         RenewSession(File(), session);
-      }));
+      });
+    } else {
+      CheckSession(File(), Id(), session);
     }
-    return Guarded([&] {
-      if (!withLock) CheckSession(File(), Id(), session);
-      return Join(session);
-    });
+    Join(session);
   }
 
   void Detach() noexcept override {
@@ -218,44 +184,40 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     if (Shared().branchToContinue == Id()) Shared().branchToContinue.reset();
   }
 
-  HRESULT StartSessionEditing(Moment* moment) noexcept override {
-    if (!moment) return E_POINTER;
-    if (IsDefault()) return GetStore().History().GetMoment(moment);
-    return Atomically([&] { *moment = StartEditing(Shared(), Id()); });
+  Moment StartSessionEditing() override {
+    if (IsDefault()) return GetMoment();
+    Moment moment = 0;
+    Atomically([&] { moment = StartEditing(Shared(), Id()); });
+    return moment;
   }
 
   // What DEFAULT has stored is saved already, and cannot be discarded.
-  HRESULT StopSessionEditing(bool save) noexcept override {
-    if (IsDefault() && save) return S_OK;
-    return Atomically([&] { StopEditing(Shared(), Id(), save); });
+  void StopSessionEditing(bool save) override {
+    if (!IsDefault() || !save) Atomically([&] { StopEditing(Shared(), Id(), save); });
   }
 
-  HRESULT UndoTo(Moment moment) noexcept override {
-    return Atomically([&] { UndoSessionTo(Shared(), Id(), moment); });
+  void UndoTo(Moment moment) override {
+    Atomically([&] { UndoSessionTo(Shared(), Id(), moment); });
   }
 
-  HRESULT ContinueOperation() noexcept override {
+  void ContinueOperation() override {
     if (!IsDefault()) Shared().branchToContinue = Id();
-    return S_OK;
   }
 
-  HRESULT GetState(SessionState* state) noexcept override {
-    return Answer(state, [&] {
-      return SessionState{.isEditing = IsEditing(Shared(), Id()),
-                          .isLockedByOther = IsLockedByOther(Shared(), Id()),
-                          .hasConflicts = HasConflicts(File(), Id(), false),
-                          .hasUninspected = HasConflicts(File(), Id(), true)};
-    });
+  SessionState GetState() override {
+    return {.isEditing = IsEditing(Shared(), Id()),
+            .isLockedByOther = IsLockedByOther(Shared(), Id()),
+            .hasConflicts = HasConflicts(File(), Id(), false),
+            .hasUninspected = HasConflicts(File(), Id(), true)};
   }
 
  private:
   // The dirty areas of single rows stay behind in the version, and what was sound there need not be in DEFAULT.
   void ShowInDefault(const std::vector<RowSet>& rows) {
     for (const RowSet& set : rows) {
-      ComPtr<ITable> table;
-      ThrowIfFailed(GetStore().At({})->OpenTable(set.dataset, table.Out()));
+      const ComPtr<ITable> table = GetStore().At({})->OpenTable(set.dataset);
       Table& own = *Table::From(table);
-      if (!own.Entry()->controllers.empty()) ThrowIfFailed(ShowAgain(own, set.objectIds));
+      if (!own.Entry()->controllers.empty()) ShowAgain(own, set.objectIds);
     }
   }
 
@@ -263,8 +225,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   bool IsDefault() const { return Id() == 0; }
   SqliteConnection& File() const { return GetStore().Connection(); }
   HistoryState& Shared() const { return GetStore().History().State(); }
-  VersionInfo Info() const { return ReadVersion(File(), Id()); }
-  IVersion* VersionWithId(int64_t id) const { return query<IVersion>(GetStore().At({.branch = id})).Detach(); }
+  ComPtr<IVersion> VersionWithId(int64_t id) const { return query<IVersion>(GetStore().At({.branch = id})); }
 
   int64_t TargetOf(std::string_view name) const {
     const int64_t target = name.empty() ? 0 : history::FindVersion(File(), name).id;
@@ -272,31 +233,26 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     return target;
   }
 
-  HRESULT Join(const Guid& session) noexcept {
+  void Join(const Guid& session) {
     Detach();
-    return Guarded([&] {
-      Shared().joinedSessions[Id()] = Shared().namedSession = session;
-      return S_OK;
-    });
+    Shared().joinedSessions[Id()] = Shared().namedSession = session;
   }
 
   template <class F>
-  HRESULT Atomically(F&& work) noexcept {
-    return Guarded([&] {
-      AtomicChange change(GetStore());
-      ThrowIfFailed(change.Start());
-      work();
-      // Rights or locks may have changed.
-      Shared().writable.clear();
-      return change.Commit();
-    });
+  void Atomically(F&& work) {
+    AtomicChange change(GetStore());
+    change.Start();
+    work();
+    // Rights or locks may have changed.
+    Shared().writable.clear();
+    change.Commit();
   }
 
   template <class F>
-  HRESULT Alter(bool alsoDefault, F&& alter) noexcept {
-    return Atomically([&] {
+  void Alter(bool alsoDefault, F&& alter) {
+    Atomically([&] {
       if (IsDefault() && !alsoDefault) Fail(E_DEFAULT_VERSION, "The default version cannot be changed in this way.");
-      const VersionInfo info = Info();
+      const VersionInfo info = GetInfo();
       if (!CallerMayAlter(info)) Fail(E_ACCESSDENIED, Format("The version %s belongs to another user.", info.name));
       alter(info);
     });

@@ -66,9 +66,9 @@ void StoreMapping(const AssetMapping& mapping, IRow* row) {
   ForEachMapColumn(mapping, [&](const char* name, FieldType type, const Variant& value) {
     if (type == FieldType::GlobalID && row->Id() >= 0) return;
     const bool isEmpty = value.IsText() && value.Text().empty();
-    ThrowIfFailed(row->PutValue(row->GetFields().Find(name), isEmpty ? nullptr : value));
+    row->PutValue(row->GetFields().Find(name), isEmpty ? nullptr : value);
   });
-  ThrowIfFailed(row->Store());
+  row->Store();
 }
 
 AssetMapping MappingOf(const Asset& asset, const String& owner, const Asset& main) {
@@ -92,9 +92,8 @@ std::map<String, ComPtr<IRow>> TakeOverRows(ITable* maps, const String& owner, A
       return asset.globalId.empty() ? stored.IsGenerated() && asset.type == stored.assetType
                                     : GuidOf(asset.globalId) == GuidOf(stored.globalId);
     });
-    ComPtr<IRow> row;
-    ThrowIfFailed(maps->GetRow(id, row.Out()));
-    if (heir == assets->end()) return ThrowIfFailed(row->Delete());
+    const ComPtr<IRow> row = maps->GetRow(id);
+    if (heir == assets->end()) return row->Delete();
     heir->globalId = stored.globalId;
     kept[stored.globalId] = row;
   });
@@ -159,11 +158,10 @@ std::vector<AssetMapping> Objects3D::GetAssetMaps(std::span<const String> owners
 void Objects3D::WriteObject(const String& owner, AssetList* assets) const {
   AssetList generated;
   std::ranges::copy_if(*assets, std::back_inserter(generated), &Asset::isGenerated);
-  ThrowIfFailed(AllOrNothing(m_maps->GetWorkspace(), [&] {
+  AllOrNothing(m_maps->GetWorkspace(), [&] {
     StoreAssets(generated);
     ReplaceMaps(m_maps, owner, assets);
-    return S_OK;
-  }));
+  });
 }
 
 }  // namespace kelvo

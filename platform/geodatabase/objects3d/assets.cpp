@@ -31,8 +31,8 @@ void InsertAsset(ITable* assets, const Asset& asset) {
                                                     {kAssetType, asset.type},
                                                     {kStored, Variant::FromDate(Now())},
                                                     {kAssetData, Variant::FromBytes(*asset.data)}};
-  for (const auto& [name, value] : values) ThrowIfFailed(row->PutValue(row->GetFields().Find(name), value));
-  ThrowIfFailed(row->Store());
+  for (const auto& [name, value] : values) row->PutValue(row->GetFields().Find(name), value);
+  row->Store();
 }
 
 void CopyBlob(ITable* assets, int64_t id, IStream* target) {
@@ -69,11 +69,7 @@ IdSet FindUnused(ITable* assets, ITable* maps, int32_t seconds) {
 }  // namespace
 
 std::optional<int64_t> Objects3D::Find(std::string_view what, std::string_view hash) const {
-  int64_t value = 0;
-  const String sql = About(m_assets, Format("SELECT %s FROM $T WHERE AssetHash = ?", what));
-  const HRESULT found = StoreOf(m_assets).QueryInteger(sql, &value, hash);
-  ThrowIfFailed(found);
-  return found == S_OK ? std::optional(value) : std::nullopt;
+  return StoreOf(m_assets).QueryInteger(About(m_assets, Format("SELECT %s FROM $T WHERE AssetHash = ?", what)), hash);
 }
 
 AssetList Objects3D::GetAssets(std::span<const String> hashes, bool data) const {
@@ -115,23 +111,23 @@ String Objects3D::GetAssetFile(std::string_view hash, std::string_view folder) c
 void Objects3D::StoreAssets(const AssetList& assets) const {
   Store& store = StoreOf(m_assets);
   AtomicChange change(store);
-  ThrowIfFailed(change.Start());
+  change.Start();
   const String renew = About(m_assets, "UPDATE $T SET Stored = strftime('%Y-%m-%dT%H:%M:%fZ') WHERE rowid = ?");
   for (const Asset& asset : assets) {
     const std::optional<int64_t> id = Find("rowid", asset.hash);
-    id ? ThrowIfFailed(store.Execute(renew, *id)) : InsertAsset(m_assets, asset);
+    id ? store.Execute(renew, *id) : InsertAsset(m_assets, asset);
   }
-  ThrowIfFailed(change.Commit());
+  change.Commit();
 }
 
 // Under the write lock from the search on, so that no edit can name an asset in between.
 void Objects3D::CleanupAssets(int32_t seconds) const {
   AtomicChange change(StoreOf(m_assets));
-  ThrowIfFailed(change.Start());
+  change.Start();
   IdSet unused = FindUnused(m_assets, m_maps, seconds);
   if (unused.IsEmpty()) return;
-  ThrowIfFailed(m_assets->DeleteRows(MakeFilter({.ids = std::move(unused)})));
-  ThrowIfFailed(change.Commit());
+  m_assets->DeleteRows({.ids = std::move(unused)});
+  change.Commit();
 }
 
 }  // namespace kelvo

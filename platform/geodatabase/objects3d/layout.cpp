@@ -53,18 +53,16 @@ TableInfo MapsClass(const TableInfo& features) {
 }
 
 void MakeTables(IWorkspace* workspace, ITable* features) {
-  ThrowIfFailed(workspace->ChangeClass(features, WithPlacement(*features->Info())));
+  workspace->ChangeClass(features, WithPlacement(*features->Info()));
   const TableInfoPtr info = features->Info();
   workspace->CreateClass(AssetsClass(*info), nullptr);
   const ComPtr<ITable> maps = workspace->CreateClass(MapsClass(*info), nullptr);
-  ComPtr<IRelationshipClass> relationship;
-  ThrowIfFailed(workspace->CreateRelationshipClass(NameBeside(info->name, kRelationshipSuffix),
-                                                   {.origin = info->id,
+  const ComPtr<IRelationshipClass> relationship = workspace->CreateRelationshipClass(
+      NameBeside(info->name, kRelationshipSuffix), {.origin = info->id,
                                                     .destination = maps->Id(),
                                                     .originForeignKey = kParentGlobalId,
                                                     .composite = true,
-                                                    .byGlobalId = true},
-                                                   relationship.Out()));
+                                                    .byGlobalId = true});
 }
 
 }  // namespace
@@ -96,10 +94,7 @@ bool Make3DObjectClass(ITable* features) {
     Fail(E_INVALIDARG, Format("'%s' cannot hold 3D objects: it is no MultiPatch table.", features->Name()));
   }
   const ComPtr<IWorkspace> workspace = features->GetWorkspace();
-  ThrowIfFailed(AllOrNothing(workspace, [&] {
-    MakeTables(workspace, features);
-    return S_OK;
-  }));
+  AllOrNothing(workspace, [&] { MakeTables(workspace, features); });
   return true;
 }
 
@@ -122,8 +117,10 @@ HRESULT Objects3D::Init(ITable* features) {
   Table* own = Table::From(features);
   const AssetTables tables = own ? FindAssetTables(*own->GetStore().GetCatalogue(), *own->Entry()) : AssetTables();
   if (!tables) return S_FALSE;
-  RETURN_IF_FAILED(own->GetStore().At({})->OpenTable(tables.assets->name, m_assets.Out()));
-  return own->Owner().OpenTable(tables.maps->name, m_maps.Out());
+  return Guarded([&] {
+    m_assets = own->GetStore().At({})->OpenTable(tables.assets->name);
+    m_maps = own->Owner().OpenTable(tables.maps->name);
+  });
 }
 
 }  // namespace kelvo

@@ -98,7 +98,7 @@ void PutBox(IRow* feature, const Bounds3D& bounds, const Placement& placement) {
   const ShapeColumn column = ShapeColumn::Of(table);
   CheckClientShape(box, column, how, nullptr);
   FitClientShape(column, how, &box);
-  ThrowIfFailed(feature->PutShape(box));
+  feature->PutShape(box);
 }
 
 }  // namespace
@@ -109,11 +109,11 @@ void Place3DObject(IRow* feature, const Bounds3D& bounds) {
   ForEachPlacementColumn(placement, [&](const String& name, double& value) {
     const Variant stored = feature->GetValue(fields.Find(name));
     if (!stored.IsNothing()) value = stored.Number();
-    ThrowIfFailed(feature->PutValue(fields.Find(name), std::isnan(value) ? Variant::Null() : Variant(value)));
+    feature->PutValue(fields.Find(name), std::isnan(value) ? Variant::Null() : Variant(value));
   });
   const bool hasOrigin = !std::isnan(placement.origin[0]) && !std::isnan(placement.origin[1]);
   if (hasOrigin) PutBox(feature, bounds, placement);
-  ThrowIfFailed(feature->Store());
+  feature->Store();
 }
 
 double GetMetersPerUnit(ISpatialReference* reference) {

@@ -27,9 +27,8 @@ BulkRows::BulkRows(SqliteConnection& connection, std::string_view table, const F
 HRESULT BulkRows::Add(const Cell* cells, const Projector* projector) {
   for (int column = 0; column < m_columns; ++column) {
     Cell cell = cells[column];
-    if (column == m_shapeColumn && cell.kind == Cell::Blob)
-      RETURN_IF_FAILED(Guarded([&] { FitShape(projector, &cell); }));
-    RETURN_IF_FAILED(BindCell(m_insert, column + 1, cell));
+    if (column == m_shapeColumn && cell.kind == Cell::Blob) FitShape(projector, &cell);
+    BindCell(m_insert, column + 1, cell);
   }
   ++m_count;
   return m_insert.Run();

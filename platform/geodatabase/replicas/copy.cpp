@@ -183,8 +183,7 @@ class Copier {
 
   // The tables of attachments and pairs are made with their usual columns, and may have been given more.
   void AddMissingFields(const Share& share, int32_t id) {
-    ComPtr<Table> table;
-    ThrowIfFailed(m_file.OpenTable(id, &table));
+    const ComPtr<Table> table = m_file.OpenTable(id);
     TableInfo wanted = *table->Info();
     for (const Field& field : share.fields) {
       if (wanted.fields.Find(field.name) < 0) wanted.fields.Add(field);
@@ -236,9 +235,8 @@ class Copier {
       }
       const DatasetKind* kind = FindDatasetKind(controller.type);
       if (!kind || !kind->copy) Fail(E_DATASET_TYPE, Format("'%s' cannot be copied.", controller.name));
-      ComPtr<IDataset> original;
-      ThrowIfFailed(m_scope.Version().OpenDataset(controller.type, controller.name, original.Out()));
-      ThrowIfFailed(kind->copy(original, &m_file, classNames));
+      const ComPtr<IDataset> original = m_scope.Version().OpenDataset(controller.type, controller.name);
+      kind->copy(original, &m_file, classNames);
     }
   }
 

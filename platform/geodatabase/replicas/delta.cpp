@@ -117,8 +117,8 @@ HRESULT DeltaWriter::Close(std::string_view script) {
 
 HRESULT DeltaReader::Open(std::string_view place) {
   m_tables.clear();
-  RETURN_IF_FAILED(OpenUntrustedWorkspace(place, m_workspace.Out()));
   return Guarded([&] {
+    m_workspace = OpenUntrustedWorkspace(place);
     SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
     if (!schema::HasTable(connection, "kelvo_delta")) return Refuse(E_INVALIDARG, "The file is no delta.");
     if (schema::HasTable(connection, "kelvo_change")) {
@@ -148,12 +148,7 @@ const DeltaTable* DeltaReader::Find(std::string_view table) const {
 }
 
 HRESULT DeltaReader::GetRows(std::string_view table, Change kind, ITable** rows) const {
-  *rows = nullptr;
-  return Guarded([&] {
-    const String name = ChangeTableName(table, kind);
-    return OwnWorkspace(m_workspace).GetStore().GetCatalogue()->Find(name) ? m_workspace->OpenTable(name, rows)
-                                                                           : S_FALSE;
-  });
+  return GuardedOut(rows, [&] { return query<ITable>(m_workspace->FindDataset(ChangeTableName(table, kind))); });
 }
 
 HRESULT DeltaReader::GetResults(std::string_view table, std::vector<DeltaResult>* results) const {

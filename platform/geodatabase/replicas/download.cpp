@@ -150,9 +150,9 @@ class ChangeFinder {
       images.push_back({.objectId = id, .kind = Change::Delete, .after = movement.Touch(id)->lastImage});
     const ComPtr<Table> table = m_scope.Open(share, 0);
     history::KeepMatching(*table, share.filter, &images);
-    const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after,
-                                                     MakeFilter({.subFields = QuoteName(share.GlobalIdName())}));
-    ThrowIfFailed(ForEachRow(rows, [&](const Cell* cells) { visit(String(cells[0].View())); }));
+    const QueryFilter form{.subFields = QuoteName(share.GlobalIdName())};
+    const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after, &form);
+    ForEachRow(*rows, [&](const Cell* cells) { visit(String(cells[0].View())); });
   }
 
   // Rows whose edits were dropped come as the server has them; those that the client may not see, as deletes.

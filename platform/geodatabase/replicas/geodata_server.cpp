@@ -22,7 +22,7 @@ void NoteVersion(Workspace& version, Replica* replica) {
   VersionInfo info;
   const auto versioned = query<IVersion>(&version);
   if (!versioned) return;
-  ThrowIfFailed(versioned->GetInfo(&info));
+  info = versioned->GetInfo();
   replica->version = info.name;
   replica->versionId = GuidText(info.guid);
 }
@@ -40,7 +40,7 @@ Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescr
                   .description = description};
   NoteVersion(version, &replica);
   replica.created = replica.synced = NowMoment();
-  ThrowIfFailed(version.GetMoment(&replica.serverGen));
+  replica.serverGen = version.GetMoment();
   if (replica.target == SyncTarget::Server) replica.siblingGen = 0;
 
   const bool takesFiles = options.returnAttachments || options.attachments != AttachmentsSyncDirection::None;
@@ -127,7 +127,7 @@ class ReplicaFile {
       Fail(E_INVALIDARG, Format("There is no export format %d.", form.format));
     }
     const Guid& factory = form.format == ExportFormat::Sqlite ? kGeoPackageFactory : kFolderGeodatabaseFactory;
-    ThrowIfFailed(CreateScratchWorkspace(factory, place.Path().native(), m_file.Out()));
+    m_file = CreateScratchWorkspace(factory, place.Path().native());
   }
 
   void Fill(Scope& scope, const Replica& replica, const ReplicaOptions& options, const ReplicaSteps& steps) {
@@ -143,7 +143,7 @@ class ReplicaFile {
     m_record.version = replica.version;
     m_record.versionId = replica.versionId;
     StoreReplica(OwnWorkspace(m_file), m_record);
-    ThrowIfFailed(m_file->Seal());
+    m_file->Seal();
   }
 
  private:
@@ -151,10 +151,10 @@ class ReplicaFile {
   void NameOwnRows(Scope& scope, const Replica& replica) {
     Workspace& file = OwnWorkspace(m_file);
     AtomicChange change(file.GetStore());
-    ThrowIfFailed(change.Start());
+    change.Start();
     NamedRows(scope).NameThoseOf(file);
-    if (replica.model != SyncModel::None) ThrowIfFailed(file.GetStore().Execute("DELETE FROM kelvo_change"));
-    ThrowIfFailed(change.Commit());
+    if (replica.model != SyncModel::None) file.GetStore().Execute("DELETE FROM kelvo_change");
+    change.Commit();
   }
 
   ComPtr<IWorkspace> m_file;
@@ -210,11 +210,11 @@ HRESULT GeoDataServer::CreateReplica(std::string_view versionName, std::string_v
       place.Compress();
     }
     AtomicChange registration(version->GetStore());
-    ThrowIfFailed(registration.Start());
+    registration.Start();
     MakeOwnVersion(*version, steps, &replica);
     if (!form.compressed) copy.Seal(replica);
     StoreReplica(*version, replica);
-    ThrowIfFailed(registration.Commit());
+    registration.Commit();
     *file = HandOut(place.Path(), form.compressed);
     place.Keep();
     *made = std::move(replica);
@@ -253,7 +253,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
     Replica replica = NewReplica(*version, name, description, options);
     const Moment now = replica.handedOut = replica.serverGen;
     AtomicChange registration(store);
-    ThrowIfFailed(registration.Start());
+    registration.Start();
     if (!reference.empty() && options.registerForServer) {
       replica.id = UnusedId(store, reference);
     } else if (!reference.empty()) {
@@ -276,7 +276,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
     }
     MakeOwnVersion(*version, steps, &replica);
     StoreReplica(*version, replica);
-    ThrowIfFailed(registration.Commit());
+    registration.Commit();
     *id = replica.id;
     return S_OK;
   });

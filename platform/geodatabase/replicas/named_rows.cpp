@@ -50,8 +50,7 @@ void NamedRows::NameThoseOf(Workspace& copy) const {
       });
       assignments.push_back(QuoteName(field.name) + " = " + value);
     }
-    ThrowIfFailed(
-        copy.GetStore().Execute(Format("UPDATE %s AS e SET %s", QuoteName(share.name), Join(assignments, ", "))));
+    copy.GetStore().Execute(Format("UPDATE %s AS e SET %s", QuoteName(share.name), Join(assignments, ", ")));
   }
 }
 

@@ -128,14 +128,14 @@ void CheckNameIsFree(Store& store, std::string_view name, std::string_view id) {
 void StoreReplica(Workspace& workspace, const Replica& replica) {
   Store& store = workspace.GetStore();
   AtomicChange change(store);
-  ThrowIfFailed(change.Start());
+  change.Start();
   CheckNameIsFree(store, replica.name, replica.id);
   NeedTable(workspace, "kelvo_replica", kRegistry);
-  ThrowIfFailed(store.Execute(R"(INSERT INTO kelvo_replica VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8)
+  store.Execute(R"(INSERT INTO kelvo_replica VALUES(?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8)
       ON CONFLICT(guid) DO UPDATE SET name = ?2, version = ?4, synced = ?7, facts = ?8)",
-                              replica.id, replica.name, replica.owner, replica.version, replica.serviceUrl,
-                              replica.created, replica.synced, FactsOf(replica)));
-  ThrowIfFailed(change.Commit());
+                replica.id, replica.name, replica.owner, replica.version, replica.serviceUrl, replica.created,
+                replica.synced, FactsOf(replica));
+  change.Commit();
 }
 
 }  // namespace replicas
@@ -162,7 +162,7 @@ HRESULT AlterReplica(IWorkspace* workspace, const Replica& replica, std::string_
   return Guarded([&] {
     Workspace& own = OwnWorkspace(workspace);
     AtomicChange change(own.GetStore());
-    ThrowIfFailed(change.Start());
+    change.Start();
     Replica stored = ReadReplica(own.GetStore(), replica.id.empty() ? replica.name : replica.id);
     if (!MaySynchronize(stored, serviceUrl)) Fail(E_NOT_OWNER, "The replica is another user's or another service's.");
     if (!replica.name.empty()) stored.name = replica.name;
@@ -176,7 +176,7 @@ HRESULT UnregisterReplica(IWorkspace* workspace, std::string_view key, std::stri
   const HRESULT result = Guarded([&] {
     Store& store = OwnWorkspace(workspace).GetStore();
     AtomicChange change(store);
-    ThrowIfFailed(change.Start());
+    change.Start();
     const Replica replica = ReadReplica(store, key);
     if (!IsCallers(replica)) Fail(E_NOT_OWNER, "Only its owner or an administrator may unregister a replica.");
     if (!SameService(replica.serviceUrl, serviceUrl, ignoreDomain)) {
@@ -194,9 +194,9 @@ HRESULT UnregisterReplicasOf(IWorkspace* workspace, std::string_view serviceUrl)
     Store& store = OwnWorkspace(workspace).GetStore();
     std::vector<Replica> all = ReadReplicas(store, "1");
     std::erase_if(all, [&](const Replica& replica) { return !SameService(replica.serviceUrl, serviceUrl, true); });
-    if (all.empty()) return S_OK;
+    if (all.empty()) return;
     AtomicChange change(store);
-    ThrowIfFailed(change.Start());
+    change.Start();
     for (const Replica& replica : all) Remove(store, replica);
     return change.Commit();
   });

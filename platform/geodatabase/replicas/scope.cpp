@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "geodatabase/each_row.h"
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/store/criteria.h"
@@ -256,26 +257,15 @@ Scope::Scope(Workspace& version, const ReplicaDescription& description) : m_vers
 ComPtr<Table> Scope::Open(const Share& share, Moment moment) const {
   RowState state = m_version.State();
   state.moment = share.Info().registration == Registration::NotVersioned ? 0 : moment;
-  ComPtr<Table> table;
-  ThrowIfFailed(m_version.GetStore().At(state)->OpenTable(share.entry->id, &table));
-  return table;
+  return m_version.GetStore().At(state)->OpenTable(share.entry->id);
 }
 
 void Scope::ForEach(const Share& share, Moment moment, QueryFilter filter, const Visit& visit) const {
   if (filter.ids && filter.ids->IsEmpty()) return;
   filter.dates = share.dates;
   filter.where.SetDates(share.dates);
-  ComPtr<ICursor> rows;
-  ThrowIfFailed(Open(share, moment)->Search(MakeFilter(std::move(filter)), true, rows.Out()));
-  const Cell* cells = nullptr;
-  int64_t id = -1;
-  while (Yields(rows->Step(&cells, &id))) {
-    try {
-      visit(cells, id, rows->GetProjector().get());
-    } catch (const HResultError&) {
-      ThrowIfFailed(rows->Blame(ResultOfException()));
-    }
-  }
+  const ComPtr<ICursor> rows = Open(share, moment)->Search(filter);
+  ForEachRow(*rows, [&](const Cell* cells, int64_t id) { visit(cells, id, rows->GetProjector().get()); });
 }
 
 IdSet Scope::Ids(const Share& share, Moment moment, QueryFilter filter) const {
@@ -349,8 +339,7 @@ IdSet Scope::Members(const Share& share, Moment moment, const IdSet& candidates)
 // small area stand before a million readings. What many rows may name is found by those that are taken.
 QueryFilter Scope::Filter(const Share& share, Moment moment) const {
   if (!share.follows) return share.filter;
-  int64_t rows = 0;
-  ThrowIfFailed(Open(share, 0)->Estimate(&rows, nullptr));
+  const int64_t rows = Open(share, 0)->EstimateCount();
   IdSet candidates;
   for (const Share::Link& link : share.links) {
     QueryFilter ofOther = Filter(*link.other, moment);
@@ -367,16 +356,15 @@ QueryFilter Scope::Filter(const Share& share, Moment moment) const {
 
 ComPtr<Workspace> OpenVersion(Workspace& workspace, std::string_view name) {
   Store& store = workspace.GetStore();
-  ThrowIfFailed(store.Refresh());
+  store.Refresh();
   if (name.empty()) return store.At({.branch = workspace.State().branch});
   return store.At({.branch = history::BranchNamed(store, name)});
 }
 
 void CheckNoSessionEdits(Workspace& version) {
   const auto sessions = query<IBranchSessions>(&version);
-  SessionState state;
-  if (sessions && version.State().branch != 0) ThrowIfFailed(sessions->GetState(&state));
-  if (state.isLockedByOther) Fail(E_LOCK_CONFLICT, "A session is editing the version.");
+  if (sessions && version.State().branch != 0 && sessions->GetState().isLockedByOther)
+    Fail(E_LOCK_CONFLICT, "A session is editing the version.");
 }
 
 void CheckGeneration(const Share& share, Moment generation, Moment now) {

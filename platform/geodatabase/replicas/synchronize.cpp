@@ -28,7 +28,7 @@ class Synchronisation {
         m_version(OpenVersion(workspace, m_replica.versionId)),
         m_scope(*m_version, WithoutLostDatasets()) {
     CheckNoSessionEdits(*m_version);
-    ThrowIfFailed(m_version->GetMoment(&m_moment));
+    m_moment = m_version->GetMoment();
     for (Share& share : m_scope.Shares()) Join(share);
   }
 
@@ -70,8 +70,8 @@ class Synchronisation {
       return true;
     }
     EditGuard edit(m_version);
-    ThrowIfFailed(edit.Start());
-    ThrowIfFailed(m_version->GetMoment(&m_moment));
+    edit.Start();
+    m_moment = m_version->GetMoment();
     if (package) FindContestedRows();
     ReadWithdrawnRows();
     if (delta) {
@@ -87,7 +87,7 @@ class Synchronisation {
     m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
     if (reconciles) Reconcile();
     Register(true, package.has_value());
-    ThrowIfFailed(edit.Commit());
+    edit.Commit();
     return true;
   }
 
@@ -139,11 +139,11 @@ class Synchronisation {
   // In the record as it is now.
   void RegisterExport() {
     AtomicChange change(m_version->GetStore());
-    ThrowIfFailed(change.Start());
+    change.Start();
     Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
     NoteAnswer(&stored);
     StoreReplica(*m_version, stored);
-    ThrowIfFailed(change.Commit());
+    change.Commit();
   }
 
   // An export tells the client how far its imported packages reached, and what became of the edits that were dropped.
@@ -171,13 +171,13 @@ class Synchronisation {
     };
     if (std::ranges::none_of(m_participants, hasChanged)) return;
     AtomicChange change(m_version->GetStore());
-    ThrowIfFailed(change.Start());
+    change.Start();
     Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
     for (const Participant& participant : m_participants) {
       KeepStrays(participant, &stored.description.datasets[participant.share->dataset]);
     }
     StoreReplica(*m_version, stored);
-    ThrowIfFailed(change.Commit());
+    change.Commit();
   }
 
   static void KeepStrays(const Participant& participant, ReplicaDataset* dataset) {
@@ -296,9 +296,8 @@ class Synchronisation {
   }
 
   void Reconcile() {
-    bool hasConflicts = false;
-    ThrowIfFailed(query<IVersion>(m_version)->Reconcile(kDefaultVersionName, false, true, &hasConflicts));
-    ThrowIfFailed(m_version->GetMoment(&m_moment));
+    query<IVersion>(m_version)->Reconcile(kDefaultVersionName, false, true);
+    m_moment = m_version->GetMoment();
   }
 
   // An import has no answer of its own: the next export is that.
@@ -315,7 +314,7 @@ class Synchronisation {
   void Register(bool hasWritten, bool isImport) {
     Store& store = m_version->GetStore();
     AtomicChange change(store);
-    ThrowIfFailed(change.Start());
+    change.Start();
     Replica stored = ReadReplica(store, m_replica.id);
     stored.synced = NowMoment();
     if (stored.target == SyncTarget::Server) stored.siblingGen = std::max(stored.siblingGen, m_options.siblingGen);
@@ -336,7 +335,7 @@ class Synchronisation {
     NoteAnswer(&stored);
     m_replica.siblingGen = stored.siblingGen;
     StoreReplica(*m_version, stored);
-    ThrowIfFailed(change.Commit());
+    change.Commit();
   }
 
   const SyncOptions& m_options;

@@ -26,15 +26,9 @@ struct Refusal {
   bool mayPass = false;
 };
 
-Variant ValueIn(IRow* row, int field) {
-  Variant value;
-  ThrowIfFailed(row->GetValue(field, &value));
-  return value;
-}
-
 bool Holds(IRow* row, const SentRow::Value& sent) {
   bool same = false;
-  ThrowIfFailed(SameValue(ValueIn(row, sent.field), sent.value, &same));
+  ThrowIfFailed(SameValue(row->GetValue(sent.field), sent.value, &same));
   return same;
 }
 
@@ -57,10 +51,8 @@ class TableUpload {
         m_outcome(outcome),
         m_table(scope.Open(m_share, 0)),
         m_store(m_table->GetStore()) {
-    TableSource source;
-    ThrowIfFailed(m_table->GetSource(&source));
-    m_findRow = Format("SELECT %s FROM %s WHERE %s = ?", QuoteName(m_info.fields[m_info.objectId].name), source.name,
-                       QuoteName(m_share.GlobalIdName()));
+    m_findRow = Format("SELECT %s FROM %s WHERE %s = ?", QuoteName(m_info.fields[m_info.objectId].name),
+                       m_table->GetSource().name, QuoteName(m_share.GlobalIdName()));
     PrepareHistoryLookup();
     ThrowIfFailed(CreatePropertySet(m_attributes.Out()));
     for (const Field& field : m_share.fields) {
@@ -144,7 +136,7 @@ class TableUpload {
   // Gives the first row that is refused, and then has changed nothing.
   std::optional<std::pair<size_t, Refusal>> TryAtOnce() {
     AtomicChange change(m_store);
-    ThrowIfFailed(change.Start());
+    change.Start();
     IdSet present;
     for (const auto& [row, kind] : m_waiting) {
       m_outcome.waitingAdds.erase(row.globalId);
@@ -156,7 +148,7 @@ class TableUpload {
       SentRow row = m_waiting[i].first;
       if (std::optional<Refusal> refusal = Take(row, m_waiting[i].second)) return std::pair(i, std::move(*refusal));
     }
-    ThrowIfFailed(change.Commit());
+    change.Commit();
     return std::nullopt;
   }
 
@@ -194,25 +186,17 @@ class TableUpload {
     m_own.toCorrect.insert({sent->appended, sent->globalId});
   }
 
-  static ComPtr<IRow> RowOf(ITable* table, int64_t id) {
-    ComPtr<IRow> row;
-    ThrowIfFailed(table->GetRow(id, row.Out()));
-    return row;
-  }
-
   ComPtr<IRow> Find(const String& globalId) const {
-    int64_t id = 0;
-    return Yields(m_store.QueryInteger(m_findRow, &id, globalId)) ? RowOf(m_table, id) : nullptr;
+    const std::optional<int64_t> id = m_store.QueryInteger(m_findRow, globalId);
+    return id ? m_table->GetRow(*id) : nullptr;
   }
 
   // Of the last row that had this global id. 0 when the server has never had one, -1 when it cannot tell or the row is
   // older than the history.
   Moment FirstSeen(const String& globalId) const {
     if (m_findFirstImage.empty()) return -1;
-    Moment first = 0;
-    ThrowIfFailed(
-        m_store.QueryInteger(m_findFirstImage, &first, globalId, VersionOfRows(m_info, m_scope.Version().State())));
-    return first;
+    return m_store.QueryInteger(m_findFirstImage, globalId, VersionOfRows(m_info, m_scope.Version().State()))
+        .value_or(0);
   }
 
   void Drop(const SentRow& sent) {
@@ -256,11 +240,11 @@ class TableUpload {
     QueryFilter filter{.keyField = link.other->Info().fields[link.others].name};
     if (!key.IsNothing()) filter.keys = {key.AsText()};
     const IdSet found = m_scope.Ids(*link.other, 0, std::move(filter));
-    return found.IsEmpty() ? nullptr : RowOf(m_scope.Open(*link.other, 0), *found.begin());
+    return found.IsEmpty() ? nullptr : m_scope.Open(*link.other, 0)->GetRow(*found.begin());
   }
 
   ComPtr<IRow> OwnerOf(IRow* row) const {
-    return HoldsAttachments() ? ParentWith(ValueIn(row, m_share.links[0].own)) : ComPtr(row);
+    return HoldsAttachments() ? ParentWith(row->GetValue(m_share.links[0].own)) : ComPtr(row);
   }
 
   // `owner` is a row of the owning share.
@@ -319,21 +303,21 @@ class TableUpload {
 
   void CompleteAttachment(IRow* row, IRow* parent) const {
     String memory;
-    const Variant value = ValueIn(row, RoleOf(m_info.fields, AttachmentRole::Data));
+    const Variant value = row->GetValue(RoleOf(m_info.fields, AttachmentRole::Data));
     const std::optional<Cell> data = VariantToCell(value, FieldType::Blob, &memory);
     if (!data) Fail(E_FIELD_VALUE);
-    ThrowIfFailed(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::Size), static_cast<int64_t>(data->View().size())));
-    ThrowIfFailed(row->PutRaw(RoleOf(m_info.fields, AttachmentRole::ParentObjectId), parent->Id()));
+    row->PutRaw(RoleOf(m_info.fields, AttachmentRole::Size), static_cast<int64_t>(data->View().size()));
+    row->PutRaw(RoleOf(m_info.fields, AttachmentRole::ParentObjectId), parent->Id());
   }
 
   void StoreRow(IRow* row, IRow* owner, Change kind) {
     if (HoldsAttachments()) CompleteAttachment(row, owner);
     std::optional<AtomicChange> undo;
-    if (!HoldsAttachments() && EnforcesDefinition()) ThrowIfFailed(undo.emplace(m_store).Start());
-    Judge(row->Store(), kind);
+    if (!HoldsAttachments() && EnforcesDefinition()) undo.emplace(m_store).Start();
+    Judge(Guarded([&] { row->Store(); }), kind);
     if (undo) {
       CheckDefinition(row);
-      ThrowIfFailed(undo->Commit());
+      undo->Commit();
     }
     m_own.uploaded.Add(row->Id());
     NoteEvent(kind);
@@ -342,7 +326,7 @@ class TableUpload {
   // A field that the client has left out is null in its copy.
   bool HoldsNothingElse(IRow* row, const Values& values) const {
     return values.size() == m_writable.size() || std::ranges::all_of(m_writable, [&](int field) {
-             return std::ranges::count(values, field, &SentRow::Value::field) > 0 || ValueIn(row, field).IsNothing();
+             return std::ranges::count(values, field, &SentRow::Value::field) > 0 || row->GetValue(field).IsNothing();
            });
   }
 
@@ -358,10 +342,9 @@ class TableUpload {
     }
     if (const std::optional<Variant> missing = MissingEnd(sent)) return DropOrRefuse(sent, nullptr, *missing);
     CheckKindIsAllowed(Change::Insert);
-    ComPtr<IRow> row;
-    ThrowIfFailed(m_table->CreateRow(row.Out()));
+    ComPtr<IRow> row = m_table->CreateRow();
     if (!Write(sent.values, row, Change::Insert)) return Drop(sent);
-    ThrowIfFailed(row->PutRaw(m_info.globalId, sent.globalId));
+    row->PutRaw(m_info.globalId, sent.globalId);
     StoreRow(row, parent, Change::Insert);
     m_own.added.Add(row->Id());
     m_own.withdrawn.erase(sent.globalId);
@@ -412,10 +395,8 @@ class TableUpload {
   }
 
   void LeaveOutFirstValues(SentRow* sent, int64_t id, Moment first) const {
-    ComPtr<ICursor> rows;
-    ComPtr<IRow> original;
-    ThrowIfFailed(m_scope.Open(m_share, first)->GetRows({id}, rows.Out()));
-    if (!Yields(rows->Next(original.Out()))) return;
+    const ComPtr<IRow> original = m_scope.Open(m_share, first)->GetRows({id})->NextRow();
+    if (!original) return;
     std::erase_if(sent->values, [&](const SentRow::Value& value) {
       return std::ranges::count(m_calculated, value.field) > 0 || Holds(original, value);
     });
@@ -448,8 +429,8 @@ class TableUpload {
   void WriteChanges(const SentRow& sent, IRow* row, IRow* owner) {
     CheckDefinition(owner);
     Values before, calculated;
-    for (const SentRow::Value& value : sent.values) before.push_back({value.field, ValueIn(row, value.field)});
-    for (int field : m_calculated) calculated.push_back({field, ValueIn(row, field)});
+    for (const SentRow::Value& value : sent.values) before.push_back({value.field, row->GetValue(value.field)});
+    for (int field : m_calculated) calculated.push_back({field, row->GetValue(field)});
     if (!Write(sent.values, row, Change::Update) || HoldsAll(row, before)) return Drop(sent);
     CheckKindIsAllowed(Change::Update);
     StoreRow(row, owner, Change::Update);
@@ -462,7 +443,7 @@ class TableUpload {
       if (!MayTouch(owner, Change::Delete) || LosesConflict(row)) return Drop(sent);
       CheckKindIsAllowed(Change::Delete);
       CheckDefinition(owner);
-      Judge(row->Delete(), Change::Delete);
+      Judge(Guarded([&] { row->Delete(); }), Change::Delete);
       NoteEvent(Change::Delete);
     }
     m_own.deleted.insert(sent.globalId);

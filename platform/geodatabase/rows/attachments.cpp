@@ -76,9 +76,7 @@ bool Matches(const Attachment& file, const AttachmentQuery& query) {
          HasAny(query.keywords, Split(file.keywords, ","));
 }
 
-void Put(IRow* row, AttachmentRole role, const Variant& value) {
-  ThrowIfFailed(row->PutValue(RoleOf(row->GetFields(), role), value));
-}
+void Put(IRow* row, AttachmentRole role, const Variant& value) { row->PutValue(RoleOf(row->GetFields(), role), value); }
 
 void PutData(IRow* row, std::string_view data) {
   if (data.size() > INT32_MAX) Fail(E_INVALIDARG, "The attachment is too large.");
@@ -94,24 +92,22 @@ void StoreFromFile(ITable* files, IRow* row, std::string_view path) {
   if (size > INT32_MAX) Fail(E_INVALIDARG, "The attachment is too large.");
   if (size < kLargeFile) {
     PutData(row, ReadWholeFile(path));
-    return ThrowIfFailed(row->Store());
+    return row->Store();
   }
   Table& table = *Table::From(files);
   const ComPtr<IStream> stream = OpenFile(path);
   AtomicChange change(table.GetStore());
-  ThrowIfFailed(change.Start());
+  change.Start();
   Put(row, AttachmentRole::Size, static_cast<int32_t>(size));
   Put(row, AttachmentRole::Data, Variant::FromBytes(GuidText(NewGuid())));
-  ThrowIfFailed(row->Store());
+  row->Store();
   String buffer(kLargeFile, '\0');
-  ThrowIfFailed(WriteLargeValue(
-      table, row->Id(), kAttachmentColumns[std::size(kAttachmentColumns) - 1].name, size, [&](std::string_view* piece) {
-        uint32_t read = 0;
-        RETURN_IF_FAILED(stream->Read(buffer.data(), static_cast<uint32_t>(buffer.size()), &read));
-        *piece = {buffer.data(), read};
-        return S_OK;
-      }));
-  ThrowIfFailed(change.Commit());
+  WriteLargeValue(table, row->Id(), kAttachmentColumns[std::size(kAttachmentColumns) - 1].name, size, [&] {
+    uint32_t read = 0;
+    ThrowIfFailed(stream->Read(buffer.data(), static_cast<uint32_t>(buffer.size()), &read));
+    return std::string_view(buffer.data(), read);
+  });
+  change.Commit();
 }
 
 void PutDescription(IRow* row, const Attachment& file) {
@@ -124,7 +120,7 @@ void PutDescription(IRow* row, const Attachment& file) {
 void StoreWithData(ITable* files, IRow* row, const Attachment& file) {
   if (!file.dataFile.empty()) return StoreFromFile(files, row, file.dataFile);
   PutData(row, file.data);
-  ThrowIfFailed(row->Store());
+  row->Store();
 }
 
 // EXIF information comes as a text or as the JSON that the text would hold.
@@ -155,88 +151,62 @@ class Attachments final : public Object<IAttachments> {
 
   bool ByGlobalId() noexcept override { return m_link->Relationship().byGlobalId; }
 
-  HRESULT GetTable(ITable** table, IRelationshipClass** relationship) noexcept override {
-    if (table) Ignore(m_files.CopyTo(table));
-    if (relationship) Ignore(m_link.CopyTo(relationship));
-    return S_OK;
-  }
+  ComPtr<ITable> GetTable() override { return m_files; }
+  ComPtr<IRelationshipClass> GetRelationship() override { return m_link; }
 
   // No cursor is open while `visit` runs, so it may edit.
-  HRESULT Find(const AttachmentQuery& query, const std::function<HRESULT(Attachment&)>& visit) noexcept override {
-    return Guarded([&] {
-      std::vector<Attachment> files = List(query);
-      int64_t left = query.count;
-      for (size_t i = std::max<int64_t>(query.offset, 0); i < files.size() && left != 0; ++i, --left) {
-        Attachment file = std::move(files[i]);
-        if (query.data && !ReadData(&file)) continue;
-        const HRESULT visited = visit(file);
-        ThrowIfFailed(visited);
-        if (visited == S_FALSE) break;
-      }
-    });
+  void Find(const AttachmentQuery& query, const Work<void(Attachment&)>& visit) override {
+    std::vector<Attachment> files = List(query);
+    int64_t left = query.count;
+    for (size_t i = std::max<int64_t>(query.offset, 0); i < files.size() && left != 0; ++i, --left) {
+      Attachment file = std::move(files[i]);
+      if (!query.data || ReadData(&file)) visit(file);
+    }
   }
 
-  HRESULT Add(int64_t parent, const Attachment& file, int64_t* id) noexcept override {
-    return Guarded([&] {
-      const ComPtr<IRow> row = m_files->CreateRow();
-      PutParent({.ids = IdSet{parent}}, row);
-      if (!file.globalId.empty()) Put(row, AttachmentRole::GlobalId, file.globalId);
-      PutDescription(row, file);
-      StoreWithData(m_files, row, file);
-      if (id) *id = row->Id();
-    });
+  int64_t Add(int64_t parent, const Attachment& file) override {
+    const ComPtr<IRow> row = m_files->CreateRow();
+    PutParent({.ids = IdSet{parent}}, row);
+    if (!file.globalId.empty()) Put(row, AttachmentRole::GlobalId, file.globalId);
+    PutDescription(row, file);
+    StoreWithData(m_files, row, file);
+    return row->Id();
   }
 
-  HRESULT Update(const Attachment& file) noexcept override {
-    return Guarded([&] {
-      ComPtr<IRow> row;
-      ThrowIfFailed(m_files->GetRow(file.id, row.Out()));
-      PutDescription(row, file);
-      StoreWithData(m_files, row, file);
-    });
+  void Update(const Attachment& file) override {
+    const ComPtr<IRow> row = m_files->GetRow(file.id);
+    PutDescription(row, file);
+    StoreWithData(m_files, row, file);
   }
 
-  HRESULT Delete(int64_t id) noexcept override {
-    ComPtr<IRow> row;
-    RETURN_IF_FAILED(m_files->GetRow(id, row.Out()));
-    return row->Delete();
+  void Delete(int64_t id) override { m_files->GetRow(id)->Delete(); }
+
+  void FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) override {
+    if (insert) PutKeys(file, row);
+    PutDescription(file, row);
+    if (uploaded.data()) return PutData(row, uploaded);
+    const std::optional<String> encoded = Member<String>(file, "data");
+    if (!encoded && insert) Fail(E_INVALIDARG, "The attachment has no data.");
+    if (!encoded) return;
+    const std::optional<String> data = DecodeBase64(*encoded);
+    if (!data) Fail(E_INVALIDARG);
+    PutData(row, *data);
   }
 
-  HRESULT FillRow(IJSONObject* file, bool insert, std::string_view uploaded, IRow* row) noexcept override {
-    if (!file || !row) return E_POINTER;
-    return Guarded([&] {
-      if (insert) PutKeys(file, row);
-      PutDescription(file, row);
-      if (uploaded.data()) return PutData(row, uploaded);
-      const std::optional<String> encoded = Member<String>(file, "data");
-      if (!encoded && insert) Fail(E_INVALIDARG, "The attachment has no data.");
-      if (!encoded) return;
-      const std::optional<String> data = DecodeBase64(*encoded);
-      if (!data) Fail(E_INVALIDARG);
-      PutData(row, *data);
-    });
-  }
+  void StoreWithFile(IRow* row, std::string_view path) override { StoreFromFile(m_files, row, path); }
 
-  HRESULT StoreWithFile(IRow* row, std::string_view path) noexcept override {
-    if (!row) return E_POINTER;
-    return Guarded([&] { StoreFromFile(m_files, row, path); });
-  }
-
-  HRESULT WriteJSON(const Attachment& file, std::string_view path, std::string_view url,
-                    JSONWriter& writer) noexcept override {
-    return Guarded([&] {
-      if (!path.empty()) SaveBytes(path, file.data);
-      writer.StartObject();
-      writer.Write("attachmentId", file.id);
-      writer.Write(c_globalId, file.globalId);
-      writer.Write(c_parentGlobalId, file.parentGlobalId);
-      for (const TextMember& text : kDescription) {
-        if (!(file.*text.member).empty()) writer.Write(text.key, file.*text.member);
-      }
-      writer.Write(c_size, file.size);
-      writer.Write(path.empty() ? "data" : "url", path.empty() ? EncodeBase64(file.data) : String(url));
-      writer.EndObject();
-    });
+  void WriteJSON(const Attachment& file, std::string_view path, std::string_view url, JSONWriter& writer) override {
+    if (!path.empty()) SaveBytes(path, file.data);
+    writer.StartObject();
+    writer.Write("attachmentId", file.id);
+    writer.Write(c_globalId, file.globalId);
+    writer.Write(c_parentGlobalId, file.parentGlobalId);
+    for (const TextMember& text : kDescription) {
+      if (!(file.*text.member).empty()) writer.Write(text.key, file.*text.member);
+    }
+    writer.Write(c_size, file.size);
+    writer.Write(path.empty() ? "data" : "url", path.empty() ? EncodeBase64(file.data) : String(url));
+    writer.EndObject();
   }
 
  private:
@@ -336,8 +306,7 @@ ComPtr<IAttachments> OpenAttachments(const Catalogue& catalogue, ITable* table) 
   const DatasetEntryPtr entry = catalogue.Find(table->Info()->attachments);
   if (!entry) return nullptr;
   const ComPtr<IRelationshipClass> link = table->GetWorkspace()->OpenRelationshipClass(entry->name);
-  ComPtr<ITable> files;
-  ThrowIfFailed(link->GetDestinationClass(files.Out()));
+  const ComPtr<ITable> files = link->GetDestinationClass();
   for (const AttachmentColumn& column : kAttachmentColumns) {
     if (files->Info()->fields.Find(column.name) >= 0) continue;
     Fail(E_NO_SUCH_FIELD, Format("The table '%s' lacks the field '%s'.", files->Name(), column.name));

@@ -61,9 +61,8 @@ void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how) {
 
 void CheckCurves(const Shape& shape, IRow* stored) {
   if (shape.HasArcs()) Unfit("Geometries with curves are not allowed.");
-  Shape replaced;
-  if (stored) ThrowIfFailed(stored->GetShape(&replaced));
-  if (replaced.HasArcs()) Unfit("A geometry with curves may not be replaced.");
+  const std::optional<Shape> replaced = stored ? stored->GetShape() : std::nullopt;
+  if (replaced && replaced->HasArcs()) Unfit("A geometry with curves may not be replaced.");
 }
 
 }  // namespace
@@ -81,7 +80,7 @@ void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMa
   CheckKind(shape, column, how);
   // What is optional may be missing, but is not taken from a row that has it.
   Shape replaced;
-  if (stored && (column.optionalZ || column.optionalM)) ThrowIfFailed(stored->GetShape(&replaced));
+  if (stored && (column.optionalZ || column.optionalM)) replaced = stored->GetShape().value_or(Shape());
   const bool needsM = column.optionalM ? replaced.hasM : column.hasM;
   if (needsM && !shape.hasM && !how.insert && !how.allowNoM) Unfit("The geometry needs m values.");
   CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how);

@@ -35,10 +35,9 @@ String KeyOf(const Cell& cell) { return cell.kind == Cell::Int ? std::to_string(
 
 // A side without history has one state only, and must not keep the other side from being read at a past moment.
 ComPtr<Table> OpenHop(Workspace& workspace, int32_t dataset) {
-  ComPtr<Table> table;
-  ThrowIfFailed(workspace.OpenTable(dataset, &table));
+  ComPtr<Table> table = workspace.OpenTable(dataset);
   if (workspace.State().IsPast() && table->Info()->registration == Registration::NotVersioned) {
-    ThrowIfFailed(workspace.GetStore().At({})->OpenTable(dataset, &table));
+    table = workspace.GetStore().At({})->OpenTable(dataset);
   }
   return table;
 }
@@ -52,7 +51,7 @@ Reached Cross(Workspace& workspace, const Hop& hop, const Reached& reached) {
   filter.subFields = in == out ? QuoteName(in) : QuoteName(in) + ", " + QuoteName(out);
   filter.keyField = in;
   for (const auto& [key, sources] : reached) filter.keys.push_back(key);
-  const ComPtr<ICursor> rows = static_cast<ITable*>(table.Get())->Search(std::move(filter));
+  const ComPtr<ICursor> rows = table->Search(filter);
 
   const int inColumn = rows->Find(in), outColumn = rows->Find(out);
   Reached next;
@@ -88,41 +87,24 @@ class RelationshipClass final : public Dataset {
       : Dataset(workspace, entry), m_info(*entry->relationship) {}
 
   const RelationshipInfo& Relationship() noexcept override { return m_info; }
-  HRESULT GetOriginClass(ITable** table) noexcept override { return OpenSide(m_info.origin, table); }
-  HRESULT GetDestinationClass(ITable** table) noexcept override { return OpenSide(m_info.destination, table); }
+  ComPtr<ITable> GetOriginClass() override { return this->Owner().OpenTable(m_info.origin); }
+  ComPtr<ITable> GetDestinationClass() override { return this->Owner().OpenTable(m_info.destination); }
 
-  HRESULT Related(const IdSet& ids, Role role, IQueryFilter* filter, ICursor** rows) noexcept override {
-    return GuardedOut(rows, [&] {
-      QueryFilter narrowed = filter ? filter->Value() : QueryFilter();
-      IdSet related;
-      for (const auto& [source, id] : PairsOf(ids, role)) {
-        if (!narrowed.ids || narrowed.ids->Contains(id)) related.Add(id);
-      }
-      narrowed.ids = std::move(related);
-      const ComPtr<ITable> other = OpenHop(this->Owner(), role == Role::Origin ? m_info.destination : m_info.origin);
-      return other->Search(std::move(narrowed), false);
-    });
+  ComPtr<ICursor> Related(const IdSet& ids, Role role, QueryFilter filter) override {
+    IdSet related;
+    for (const auto& [source, id] : Pairs(ids, role)) {
+      if (!filter.ids || filter.ids->Contains(id)) related.Add(id);
+    }
+    filter.ids = std::move(related);
+    return OpenHop(this->Owner(), role == Role::Origin ? m_info.destination : m_info.origin)->Search(filter, false);
   }
 
-  HRESULT Pairs(const IdSet& ids, Role role, IdPairs* pairs) noexcept override {
-    if (pairs) pairs->clear();
-    return GuardedOut(pairs, [&] { return PairsOf(ids, role); });
-  }
-
- private:
-  IdPairs PairsOf(const IdSet& ids, Role role) {
+  IdPairs Pairs(const IdSet& ids, Role role) override {
     if (role != Role::Origin && role != Role::Destination) Fail(E_INVALIDARG);
     return FindPairs(this->Owner(), HopsFrom(role, m_info, *this->Entry()), ids);
   }
 
-  HRESULT OpenSide(int32_t id, ITable** table) noexcept {
-    return GuardedOut(table, [&] {
-      ComPtr<Table> side;
-      ThrowIfFailed(this->Owner().OpenTable(id, &side));
-      return side;
-    });
-  }
-
+ private:
   const RelationshipInfo m_info;
 };
 
@@ -136,13 +118,11 @@ class LinkTable : public Object<Table, IRelationshipClass> {
   int32_t Id() noexcept override { return Table::Id(); }
   const Guid& CatalogId() noexcept override { return Table::CatalogId(); }
   bool IsSame(IDataset* other) noexcept override { return Table::IsSame(other); }
-  HRESULT GetWorkspace(IWorkspace** workspace) noexcept override { return Table::GetWorkspace(workspace); }
-  HRESULT GetParent(IFeatureDataset** parent) noexcept override { return Table::GetParent(parent); }
-  HRESULT GetSpatialReference(ISpatialReference** out) noexcept override { return Table::GetSpatialReference(out); }
-  HRESULT GetExtent(Envelope* extent) noexcept override { return Table::GetExtent(extent); }
-  HRESULT Describe(const DescribeOptions& options, IJSONObject* out) noexcept override {
-    return Table::Describe(options, out);
-  }
+  ComPtr<IWorkspace> GetWorkspace() override { return Table::GetWorkspace(); }
+  ComPtr<IFeatureDataset> GetParent() override { return Table::GetParent(); }
+  ComPtr<ISpatialReference> GetSpatialReference() override { return Table::GetSpatialReference(); }
+  Envelope GetExtent() override { return Table::GetExtent(); }
+  void Describe(const DescribeOptions& options, IJSONObject* out) override { Table::Describe(options, out); }
 };
 
 }  // namespace

@@ -73,17 +73,17 @@ class RowMapper::Mapping {
 
   void Write(IPropertySet* attributes, IGeometry* shape, IRow* row) {
     Match(attributes);
-    if (m_how.insert) ThrowIfFailed(row->Reset(FindSubtype(nullptr)));
+    if (m_how.insert) row->Reset(FindSubtype(nullptr));
     const Fields& rowFields = row->GetFields();
     for (int field = 0; field < m_fields.Count(); ++field) {
       if (!m_given[field] || (!m_how.insert && KeepsFraction(field, row))) continue;
       WriteValue(field, *m_given[field], row, PositionIn(rowFields, field));
     }
-    for (const auto& [field, value] : m_stamps) ThrowIfFailed(row->PutRaw(PositionIn(rowFields, field), value));
+    for (const auto& [field, value] : m_stamps) row->PutRaw(PositionIn(rowFields, field), value);
     if (!shape || !TakesShapes()) return;
     m_shape = shape->Get();
     FitClientShape(m_shapeColumn, m_how, &m_shape);
-    ThrowIfFailed(row->PutShape(m_shape));
+    row->PutShape(m_shape);
   }
 
   // Runs a step on one row, and tells its failure as that row's result.
@@ -191,18 +191,17 @@ class RowMapper::Mapping {
   bool KeepsFraction(int field, IRow* stored) const {
     const Variant* given = m_given[field];
     if (!given || given->Type() != VT_R8 || CellKindOf(m_fields[field].type) != Cell::Int) return false;
-    Variant present;
     return given->Number() != std::trunc(given->Number()) &&
-           stored->GetValue(PositionIn(stored->GetFields(), field), &present) == S_OK && present == *given;
+           stored->GetValue(PositionIn(stored->GetFields(), field)) == *given;
   }
 
   void WriteValue(int field, const Variant& given, IRow* row, int position) const {
-    if (!m_columns[field].dates || given.IsNothing()) return ThrowIfFailed(row->PutValue(position, given));
+    if (!m_columns[field].dates || given.IsNothing()) return row->PutValue(position, given);
     const std::optional<Variant> value = FitValue(given, FieldType::Date);
     if (!value) RefuseType(field);
     Date date = value->DateValue();
     ThrowIfFailed(m_columns[field].dates->Transform(&date));
-    ThrowIfFailed(row->PutValue(position, Variant::FromDate(date)));
+    row->PutValue(position, Variant::FromDate(date));
   }
 
   const TableInfoPtr m_info;

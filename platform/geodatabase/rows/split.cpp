@@ -48,9 +48,9 @@ void ShareOut(int field, const Variant& value, std::span<const Piece> pieces, st
     double part = value.Number() * pieces[i].share;
     if (value.IsInteger()) part = std::trunc(part + std::copysign(1e-9, part));
     left -= part;
-    ThrowIfFailed(rows[i]->PutRaw(field, part));
+    rows[i]->PutRaw(field, part);
   }
-  ThrowIfFailed(rows[0]->PutRaw(field, left));
+  rows[0]->PutRaw(field, left);
 }
 
 // From the first row to the others. Without a domain a value is copied.
@@ -66,7 +66,7 @@ void Distribute(const TableInfo& info, int field, int32_t subtype, std::span<con
     const Variant initial = info.DefaultOf(field, subtype);
     if (!initial.IsNothing() || info.fields[field].nullable) value = initial;
   }
-  for (const ComPtr<IRow>& row : rows.subspan(1)) ThrowIfFailed(row->PutRaw(field, value));
+  for (const ComPtr<IRow>& row : rows.subspan(1)) row->PutRaw(field, value);
 }
 
 void FillRows(const TableInfo& info, std::span<const Piece> pieces, std::span<const ComPtr<IRow>> rows) {
@@ -75,7 +75,7 @@ void FillRows(const TableInfo& info, std::span<const Piece> pieces, std::span<co
   for (int field = 0; field < info.fields.Count(); ++field) {
     if (field != info.shape && !IsMaintained(info, field)) Distribute(info, field, code, pieces, rows);
   }
-  for (size_t i = 0; i < rows.size(); ++i) ThrowIfFailed(rows[i]->PutShape(pieces[i].shape));
+  for (size_t i = 0; i < rows.size(); ++i) rows[i]->PutShape(pieces[i].shape);
 }
 
 // Nothing in the row counts as put afterwards, so storing it again writes no stale tracking values.
@@ -96,17 +96,17 @@ void Reload(ITable* table, Row& row) {
 std::vector<ComPtr<IRow>> SplitRow(IRow* row, const Shape& cutter) {
   const ComPtr<ITable> table = row->GetTable();
   AtomicChange change(Table::From(table)->GetStore());
-  ThrowIfFailed(change.Start());
+  change.Start();
 
   // The caller's row may lack fields or be projected; the stored one is split.
   std::vector<ComPtr<IRow>> rows(1);
-  ThrowIfFailed(table->GetRow(row->Id(), rows[0].Out()));
+  rows[0] = table->GetRow(row->Id());
   const std::vector<Piece> pieces = CutIntoPieces(rows[0], cutter);
   while (rows.size() < pieces.size()) rows.push_back(table->CreateRow());
   FillRows(*table->Info(), pieces, rows);
-  for (const ComPtr<IRow>& piece : rows) ThrowIfFailed(piece->Store());
+  for (const ComPtr<IRow>& piece : rows) piece->Store();
   Reload(table, *Row::From(row));
-  ThrowIfFailed(change.Commit());
+  change.Commit();
   rows.erase(rows.begin());
   return rows;
 }

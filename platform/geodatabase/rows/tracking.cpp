@@ -6,15 +6,10 @@
 
 namespace kelvo {
 
-HRESULT MayAccess(IRow* row, std::string_view user, int creatorField, bool* allowed) {
-  if (!allowed) return E_POINTER;
-  *allowed = false;
-  if (!row) return E_POINTER;
-  Variant creator;
-  RETURN_IF_FAILED(row->GetValue(creatorField, &creator));
+bool MayAccess(IRow* row, std::string_view user, int creatorField) {
+  const Variant creator = row->GetValue(creatorField);
   // As in the condition of OwnedBy, a row without creator is nobody's.
-  *allowed = creator.IsText() && EqualNoCase(creator.Text(), user);
-  return S_OK;
+  return creator.IsText() && EqualNoCase(creator.Text(), user);
 }
 
 std::vector<String> UtcFields(const Tracking& tracking) {

@@ -22,8 +22,7 @@ class FileReader {
   SqliteConnection& Connection() const { return m_connection; }
   template <class... Values>
   CachedStatement Query(std::string_view sql, const Values&... values) {
-    CachedStatement statement;
-    ThrowIfFailed(m_statements.Lend(m_connection, sql, &statement));
+    CachedStatement statement = m_statements.Lend(m_connection, sql);
     ThrowIfFailed(statement->Bind(values...));
     return statement;
   }

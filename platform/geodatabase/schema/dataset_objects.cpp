@@ -9,18 +9,13 @@ class FeatureDataset final : public DatasetObject<IFeatureDataset> {
  public:
   using DatasetObject::DatasetObject;
 
-  HRESULT GetMembers(std::vector<ComPtr<IDataset>>* members) noexcept override {
-    if (!members) return E_POINTER;
-    members->clear();
-    return Guarded([&] {
-      const CataloguePtr catalogue = GetStore().GetCatalogue();
-      std::vector<ComPtr<IDataset>> opened;
-      for (const DatasetEntryPtr& entry : catalogue->datasets) {
-        if (entry->parent == Id()) RETURN_IF_FAILED(Owner().Open(entry, &opened.emplace_back()));
-      }
-      *members = std::move(opened);
-      return S_OK;
-    });
+  std::vector<ComPtr<IDataset>> GetMembers() override {
+    const CataloguePtr catalogue = GetStore().GetCatalogue();
+    std::vector<ComPtr<IDataset>> members;
+    for (const DatasetEntryPtr& entry : catalogue->datasets) {
+      if (entry->parent == Id()) members.push_back(Owner().Open(entry));
+    }
+    return members;
   }
 };
 
@@ -33,9 +28,7 @@ ComPtr<IDataset> MakeDataset(Workspace& workspace, const DatasetEntryPtr& entry)
   if (!kind || !kind->open) {
     Fail(E_DATASET_TYPE, Format("The dataset '%s' is of a kind that this program does not know.", entry->name));
   }
-  ComPtr<IDataset> dataset;
-  ThrowIfFailed(kind->open(&workspace, entry->id, dataset.Out()));
-  return dataset;
+  return kind->open(&workspace, entry->id);
 }
 
 }  // namespace kelvo::schema

@@ -29,14 +29,14 @@ bool IsValidName(std::string_view name) {
 void SchemaChange::Start() {
   if (m_workspace.State().IsPast()) Fail(E_NO_PERMISSION, "A past moment cannot be changed.");
   GetStore().EndSearches();
-  ThrowIfFailed(m_change.Start());
+  m_change.Start();
 }
 
 void SchemaChange::EnsureCatalogue() {
   if (GetStore().GetCatalogue()->isOurs) return;
   CreateCatalogueTables(Connection());
   GetStore().History().CreateTables();
-  ThrowIfFailed(GetStore().Refresh());
+  GetStore().Refresh();
 }
 
 void SchemaChange::NoteChange() {
@@ -47,22 +47,22 @@ void SchemaChange::NoteChange() {
 
 void SchemaChange::Publish() {
   NoteChange();
-  ThrowIfFailed(GetStore().Refresh());
+  GetStore().Refresh();
 }
 
 void SchemaChange::PublishOnly(std::initializer_list<int32_t> changed) {
   NoteChange();
-  ThrowIfFailed(GetStore().RefreshOnly({changed.begin(), changed.end()}));
+  GetStore().RefreshOnly({changed.begin(), changed.end()});
 }
 
 void SchemaChange::Commit() {
   Publish();
-  ThrowIfFailed(m_change.Commit());
+  m_change.Commit();
 }
 
 void SchemaChange::CommitOnly(std::initializer_list<int32_t> changed) {
   PublishOnly(changed);
-  ThrowIfFailed(m_change.Commit());
+  m_change.Commit();
 }
 
 void SchemaChange::CheckNewName(std::string_view name) const {

@@ -51,9 +51,7 @@ class SchemaChange {
 
   template <class Interface>
   ComPtr<Interface> Open(int32_t id) {
-    ComPtr<IDataset> dataset;
-    ThrowIfFailed(m_workspace.Open(Find(id), &dataset));
-    return query<Interface>(dataset);
+    return query<Interface>(m_workspace.Open(Find(id)));
   }
 
  private:

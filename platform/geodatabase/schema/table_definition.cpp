@@ -178,7 +178,7 @@ std::vector<UniqueIndex> ReadUniqueIndexes(SqliteConnection& connection, std::st
 std::map<String, String> NamesOfConstraints(std::string_view definition, std::string_view table) {
   SqliteConnection scratch;
   ThrowIfFailed(scratch.Open(":memory:", SqliteOpen::create));
-  ThrowIfFailed(RegisterStoreFunctions(scratch.Handle()));
+  RegisterStoreFunctions(scratch.Handle());
   ThrowIfFailed(scratch.Execute(definition));
   std::map<String, String> names;
   for (const UniqueIndex& index : ReadUniqueIndexes(scratch, table)) names.emplace(index.columns, index.name);

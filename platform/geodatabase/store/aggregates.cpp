@@ -20,39 +20,36 @@ bool IsNumber(sqlite3_value* value) {
 // Of a sample. Sums the squares round the running mean: those of the values themselves would cancel out.
 template <bool root>
 struct Variance {
-  HRESULT Add(sqlite3_value** arguments) {
-    if (!IsNumber(arguments[0])) return S_OK;
+  void Add(sqlite3_value** arguments) {
+    if (!IsNumber(arguments[0])) return;
     // Counted from the first value, so that the mean of large values loses no digits.
     if (count == 0) origin = sqlite3_value_double(arguments[0]);
     const double value = sqlite3_value_double(arguments[0]) - origin;
     const double distance = value - mean;
     mean += distance / ++count;
     squares += distance * (value - mean);
-    return S_OK;
   }
 
-  HRESULT Answer(sqlite3_context* context) {
-    if (count < 2) return S_OK;
+  void Answer(sqlite3_context* context) {
+    if (count < 2) return;
     const double variance = squares / (count - 1);
     sqlite3_result_double(context, root ? std::sqrt(variance) : variance);
-    return S_OK;
   }
 
   double count = 0, origin = 0, mean = 0, squares = 0;
 };
 
 struct Percentile {
-  HRESULT Add(sqlite3_value** arguments) {
-    if (!IsNumber(arguments[0])) return S_OK;
+  void Add(sqlite3_value** arguments) {
+    if (!IsNumber(arguments[0])) return;
     share = std::clamp(sqlite3_value_double(arguments[1]), 0.0, 1.0);
     discrete = sqlite3_value_int(arguments[2]);
     sign = sqlite3_value_int(arguments[3]) ? -1 : 1;
     values.push_back(sign * sqlite3_value_double(arguments[0]));
-    return S_OK;
   }
 
-  HRESULT Answer(sqlite3_context* context) {
-    if (values.empty()) return S_OK;
+  void Answer(sqlite3_context* context) {
+    if (values.empty()) return;
     const double count = static_cast<double>(values.size());
     // 0.07 * 100 is a little more than 7.
     const double place = discrete ? std::max(std::ceil(share * count * (1 - 1e-14)) - 1, 0.0) : share * (count - 1);
@@ -63,7 +60,6 @@ struct Percentile {
       value += rest * (*std::min_element(below + 1, values.end()) - value);
     }
     sqlite3_result_double(context, sign * value);
-    return S_OK;
   }
 
   std::vector<double> values;
@@ -73,22 +69,18 @@ struct Percentile {
 
 // Of a shape, and the id and class of its row.
 struct Extent {
-  HRESULT Add(sqlite3_value** arguments) {
-    if (sqlite3_value_type(arguments[0]) != SQLITE_BLOB) return S_OK;
+  void Add(sqlite3_value** arguments) {
+    if (sqlite3_value_type(arguments[0]) != SQLITE_BLOB) return;
     const std::optional<Envelope> box = TryStoredEnvelope(BytesOf(arguments[0]));
-    if (!box) {
-      return RefuseStoredShape(BytesOf(arguments[2]), sqlite3_value_int64(arguments[1]));
-    }
+    if (!box) FailStoredShape(BytesOf(arguments[2]), sqlite3_value_int64(arguments[1]));
     all.Union(*box);
-    return S_OK;
   }
 
-  HRESULT Answer(sqlite3_context* context) {
-    if (all.IsEmpty()) return S_OK;
+  void Answer(sqlite3_context* context) {
+    if (all.IsEmpty()) return;
     String bytes;
-    RETURN_IF_FAILED(Guarded([&] { WriteStored(PolygonShape(all), 0, &bytes); }));
+    WriteStored(PolygonShape(all), 0, &bytes);
     sqlite3_result_blob64(context, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
-    return S_OK;
   }
 
   Envelope all;
@@ -111,16 +103,16 @@ template <class State>
 void Step(sqlite3_context* context, int, sqlite3_value** arguments) {
   Report(context, Guarded([&] {
            State** state = PlaceOf<State>(context);
-           if (!state) return E_OUTOFMEMORY;
+           if (!state) throw std::bad_alloc();
            if (!*state) *state = new State;
-           return (*state)->Add(arguments);
+           (*state)->Add(arguments);
          }));
 }
 
 template <class State>
 void Value(sqlite3_context* context) {
   State** state = PlaceOf<State>(context);
-  if (state && *state) Report(context, Guarded([&] { return (*state)->Answer(context); }));
+  if (state && *state) Report(context, Guarded([&] { (*state)->Answer(context); }));
 }
 
 template <class State>
@@ -135,19 +127,19 @@ void Inverse(sqlite3_context* context, int, sqlite3_value**) {
 }
 
 template <class State>
-HRESULT Register(sqlite3* connection, const char* name, int arguments) {
+void Register(sqlite3* connection, const char* name, int arguments) {
   const int result = sqlite3_create_window_function(connection, name, arguments, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
                                                     nullptr, Step<State>, Final<State>, Value<State>, Inverse, nullptr);
-  return SqliteResult(result, connection);
+  ThrowIfFailed(SqliteResult(result, connection));
 }
 
 }  // namespace
 
-HRESULT RegisterAggregates(sqlite3* connection) {
-  RETURN_IF_FAILED(Register<Variance<false>>(connection, "kelvo_var", 1));
-  RETURN_IF_FAILED(Register<Variance<true>>(connection, "kelvo_stddev", 1));
-  RETURN_IF_FAILED(Register<Percentile>(connection, "kelvo_percentile", 4));
-  return Register<Extent>(connection, "kelvo_extent", 3);
+void RegisterAggregates(sqlite3* connection) {
+  Register<Variance<false>>(connection, "kelvo_var", 1);
+  Register<Variance<true>>(connection, "kelvo_stddev", 1);
+  Register<Percentile>(connection, "kelvo_percentile", 4);
+  Register<Extent>(connection, "kelvo_extent", 3);
 }
 
 }  // namespace kelvo

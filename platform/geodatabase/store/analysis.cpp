@@ -75,35 +75,32 @@ class AnalysisQuery {
     m_layout->ownFields.emplace();
   }
 
-  HRESULT Build(const QueryFilter& filter, RowQuery* query) {
-    for (const String& group : m_what.groupBy) RETURN_IF_FAILED(AddGroup(group));
+  RowQuery Build(const QueryFilter& filter) {
+    for (const String& group : m_what.groupBy) AddGroup(group);
     const int groups = m_layout->Count();
-    for (const Measure& measure : m_what.measures) RETURN_IF_FAILED(AddMeasure(measure));
-    if (m_layout->Count() == 0) return Refuse(E_INVALIDARG, "The analysis asks for nothing.");
+    for (const Measure& measure : m_what.measures) AddMeasure(measure);
+    if (m_layout->Count() == 0) Fail(E_INVALIDARG, "The analysis asks for nothing.");
     SqlText conditions, order;
-    RETURN_IF_FAILED(AddHaving(&conditions));
-    RETURN_IF_FAILED(AddResultCondition(&conditions));
-    RETURN_IF_FAILED(AddOrder(filter.distinct ? m_layout->Count() : groups, &order));
+    AddHaving(&conditions);
+    AddResultCondition(&conditions);
+    AddOrder(filter.distinct ? m_layout->Count() : groups, &order);
     if (m_forEachRow && !filter.distinct && m_searched.HasId()) {
       m_columns << ", " << m_searched.IdColumn() << " AS " << kIdAlias;
       order.Separate(", ") << kIdAlias;
     }
 
-    SqlText& sql = query->sql;
-    SqlText results;
+    SqlText sql, results;
     for (const Field& field : Results()) results.Separate(", ") << QuoteName(field.name);
     sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << results << " FROM (SELECT " << m_columns;
-    RETURN_IF_FAILED(ReadsOutermostOnly(filter)
-                         ? AppendOutermostRows(m_searched.table->GetStore(), *m_searched.entry, &sql)
-                         : AppendScannedRows(m_searched, filter, &sql));
+    ReadsOutermostOnly(filter) ? AppendOutermostRows(m_searched.table->GetStore(), *m_searched.entry, &sql)
+                               : AppendScannedRows(m_searched, filter, &sql);
     for (int group = 1; group <= groups; ++group) sql << (group == 1 ? " GROUP BY " : ", ") << std::to_string(group);
     sql << ")";
     if (!conditions.IsEmpty()) sql << " WHERE " << conditions;
     if (!order.IsEmpty()) sql << " ORDER BY " << order;
     AppendPage(m_what.offset, m_what.count, &sql);
-    query->layout = m_layout;
-    query->dates = m_dates;
-    return SetOutputReference(filter, m_layout.get());
+    SetOutputReference(filter, m_layout.get());
+    return {.layout = m_layout, .sql = std::move(sql), .dates = m_dates};
   }
 
  private:
@@ -118,49 +115,46 @@ class AnalysisQuery {
            info.fields[info.shape].geometryType != GeometryType::Any;
   }
 
-  HRESULT AddResult(Field field, const SqlText& value) {
+  void AddResult(Field field, const SqlText& value) {
     for (const Field& other : Results()) {
       if (!EqualNoCase(other.name, field.name)) continue;
-      return Refuse(E_INVALIDARG, Format("Two columns of the result are named '%s'.", field.name));
+      Fail(E_INVALIDARG, Format("Two columns of the result are named '%s'.", field.name));
     }
-    if (field.name.find('\0') != String::npos) return Refuse(E_INVALIDARG, "A column's name holds a null character.");
+    if (field.name.find('\0') != String::npos) Fail(E_INVALIDARG, "A column's name holds a null character.");
     m_columns.Separate(", ") << value << " AS " << QuoteName(field.name);
     m_layout->Add(std::move(field), -1);
-    return S_OK;
   }
 
   // A field, `expression AS name`, or an expression, which is named by its text.
-  HRESULT AddGroup(std::string_view text) {
+  void AddGroup(std::string_view text) {
     std::vector<SelectItem> items;
-    if (Trim(text).empty() || Failed(ParseFieldList(text, m_fields, &items))) {
-      ClearErrorInfo();
-      items = {{String(Trim(text)), nullptr}};
-      RETURN_IF_FAILED(ParseSql(text, SqlKind::Expression, m_fields, &items[0].expression));
+    try {
+      if (!Trim(text).empty()) items = ParseFieldList(text, m_fields);
+    } catch (const SqlError&) {
     }
+    if (items.empty()) items = {{String(Trim(text)), ParseSql(text, SqlKind::Expression, m_fields)}};
     for (const SelectItem& item : items) {
-      RETURN_IF_FAILED(
-          AddResult(ResultField(m_fields, *item.expression, item.name), Comparable(InZone(item.expression, m_dates))));
+      AddResult(ResultField(m_fields, *item.expression, item.name), Comparable(InZone(item.expression, m_dates)));
     }
-    return S_OK;
   }
 
-  HRESULT ReadArgument(const Measure& measure, Call* call) const {
+  void ReadArgument(const Measure& measure, Call* call) const {
     constexpr std::string_view kDistinct = "DISTINCT ";
     std::string_view text = Trim(measure.expression);
-    if (call->kind->takes == Takes::Nothing || call->kind->takes == Takes::Shape) return S_OK;
+    if (call->kind->takes == Takes::Nothing || call->kind->takes == Takes::Shape) return;
     if (call->kind->name == "count") {
-      if (text.empty() || text == "*") return S_OK;
+      if (text.empty() || text == "*") return;
       call->distinct = StartsWithNoCase(text, kDistinct);
       if (call->distinct) text.remove_prefix(kDistinct.size());
     }
-    return ParseSql(text, SqlKind::Expression, m_fields, &call->argument);
+    call->argument = ParseSql(text, SqlKind::Expression, m_fields);
   }
 
   // Up to the closing parenthesis.
-  HRESULT AppendCall(const Call& call, SqlText* sql) const {
+  void AppendCall(const Call& call, SqlText* sql) const {
     *sql << call.kind->function << (call.distinct ? "(DISTINCT " : "(");
     if (call.kind->takes == Takes::Shape) {
-      if (m_searched.Info().shape < 0) return Refuse(E_INVALIDARG, "A table without shapes has no extent.");
+      if (m_searched.Info().shape < 0) Fail(E_INVALIDARG, "A table without shapes has no extent.");
       *sql << m_searched.Column(m_searched.Info().shape);
       // For the words about one that cannot be read.
       if (call.kind->gives == Gives::Box) {
@@ -170,11 +164,10 @@ class AnalysisQuery {
     } else if (call.argument) {
       const Cell::Kind given = CellKindOf(call.argument->Type());
       if (call.kind->takes == Takes::Number && given != Cell::Int && given != Cell::Real) {
-        return Refuse(E_INVALID_SQL, Format("%s needs numbers, not %s.", call.kind->name, call.argument->Text()));
+        Fail(E_INVALID_SQL, Format("%s needs numbers, not %s.", call.kind->name, call.argument->Text()));
       }
       *sql << Comparable(InZone(call.argument, m_dates));
     }
-    return S_OK;
   }
 
   Field FieldOf(const Call& call, std::string_view name) const {
@@ -203,75 +196,68 @@ class AnalysisQuery {
     return IsValue(measure) ? m_fields[plain].name : Format("%s_%s", call.kind->name, m_fields[plain].name);
   }
 
-  static HRESULT AppendPercentile(const Measure& measure, SqlText* sql) {
-    if (!(measure.value >= 0 && measure.value <= 1)) return Refuse(E_INVALIDARG, "A percentile lies between 0 and 1.");
+  static void AppendPercentile(const Measure& measure, SqlText* sql) {
+    if (!(measure.value >= 0 && measure.value <= 1)) Fail(E_INVALIDARG, "A percentile lies between 0 and 1.");
     const std::vector<String> words = Split(measure.orderBy, " \t\r\n");
     const bool descending = !words.empty() && EqualNoCase(words.back(), "DESC");
     *sql << ", " << Cell::OfReal(measure.value) << (measure.discrete ? ", 1" : ", 0") << (descending ? ", 1" : ", 0");
-    return S_OK;
   }
 
-  HRESULT AppendKeys(std::string_view words, std::string_view list, bool directed, SqlText* sql) const {
+  void AppendKeys(std::string_view words, std::string_view list, bool directed, SqlText* sql) const {
     std::vector<OrderItem> items;
-    if (!Trim(list).empty()) RETURN_IF_FAILED(ParseOrderBy(list, m_fields, &items));
+    if (!Trim(list).empty()) items = ParseOrderBy(list, m_fields);
     for (const OrderItem& item : items) {
       *sql << std::exchange(words, ", ") << StoreKey(m_fields[item.field], m_dates.get())
            << (directed && item.descending ? " DESC" : "");
     }
-    return S_OK;
   }
 
-  HRESULT AddMeasure(const Measure& measure) {
+  void AddMeasure(const Measure& measure) {
     Call call;
     call.kind = FindKind(measure.kind);
-    if (!call.kind) return Refuse(E_INVALIDARG, Format("There is no statistic '%s'.", measure.kind));
-    RETURN_IF_FAILED(ReadArgument(measure, &call));
+    if (!call.kind) Fail(E_INVALIDARG, Format("There is no statistic '%s'.", measure.kind));
+    ReadArgument(measure, &call);
     SqlText value;
-    RETURN_IF_FAILED(AppendCall(call, &value));
-    if (IsPercentile(measure)) RETURN_IF_FAILED(AppendPercentile(measure, &value));
+    AppendCall(call, &value);
+    if (IsPercentile(measure)) AppendPercentile(measure, &value);
     value << ")";
     if (!IsValue(measure) && (m_forEachRow ? call.distinct : IsForEachRow(measure))) {
-      return Refuse(E_INVALIDARG, "Partitions go neither with groups nor with a distinct count.");
+      Fail(E_INVALIDARG, "Partitions go neither with groups nor with a distinct count.");
     }
     if (m_forEachRow && !IsValue(measure)) {
       value << " OVER (";
-      RETURN_IF_FAILED(AppendKeys("PARTITION BY ", measure.partitionBy, false, &value));
-      if (!IsPercentile(measure)) RETURN_IF_FAILED(AppendKeys(" ORDER BY ", measure.orderBy, true, &value));
+      AppendKeys("PARTITION BY ", measure.partitionBy, false, &value);
+      if (!IsPercentile(measure)) AppendKeys(" ORDER BY ", measure.orderBy, true, &value);
       value << ")";
     }
-    return AddResult(FieldOf(call, NameOf(measure, call)), value);
+    AddResult(FieldOf(call, NameOf(measure, call)), value);
   }
 
-  HRESULT AddHaving(SqlText* conditions) {
-    if (Trim(m_what.having).empty()) return S_OK;
-    Having having;
-    RETURN_IF_FAILED(ParseHaving(m_what.having, m_fields, Results(), &having));
-    if (m_forEachRow && !having.aggregates.empty()) return Refuse(E_INVALID_SQL, "A having clause needs groups.");
+  void AddHaving(SqlText* conditions) {
+    if (Trim(m_what.having).empty()) return;
+    const Having having = ParseHaving(m_what.having, m_fields, Results());
+    if (m_forEachRow && !having.aggregates.empty()) Fail(E_INVALID_SQL, "A having clause needs groups.");
     for (const Aggregate& aggregate : having.aggregates) {
       m_columns << ", ";
-      RETURN_IF_FAILED(AppendCall({FindKind(aggregate.kind), aggregate.argument, aggregate.distinct}, &m_columns));
+      AppendCall({FindKind(aggregate.kind), aggregate.argument, aggregate.distinct}, &m_columns);
       m_columns << ") AS " << QuoteName(aggregate.result.name);
     }
     if (having.condition) *conditions << InZone(having.condition, m_dates);
-    return S_OK;
   }
 
-  HRESULT AddResultCondition(SqlText* conditions) const {
-    ExpressionPtr condition;
-    RETURN_IF_FAILED(ParseSql(m_what.resultWhere, SqlKind::Where, Results(), &condition));
+  void AddResultCondition(SqlText* conditions) const {
+    const ExpressionPtr condition = ParseSql(m_what.resultWhere, SqlKind::Where, Results());
     if (condition) conditions->Separate(" AND ") << InZone(condition, m_dates);
-    return S_OK;
   }
 
   // The first `keys` columns tell the rows apart, so that pages fit together.
-  HRESULT AddOrder(int keys, SqlText* order) const {
+  void AddOrder(int keys, SqlText* order) const {
     std::vector<OrderItem> items;
-    if (!Trim(m_what.orderBy).empty()) RETURN_IF_FAILED(ParseOrderBy(m_what.orderBy, Results(), &items));
+    if (!Trim(m_what.orderBy).empty()) items = ParseOrderBy(m_what.orderBy, Results());
     for (int key = 0; key < keys; ++key) items.push_back({key, false});
     for (const OrderItem& item : items) {
       order->Separate(", ") << StoreKey(Results()[item.field]) << (item.descending ? " DESC" : "");
     }
-    return S_OK;
   }
 
   const DateZonePtr& m_dates;
@@ -285,10 +271,8 @@ class AnalysisQuery {
 
 }  // namespace
 
-HRESULT AnalyseRows(const SearchedClass& searched, const QueryFilter& filter, const Analysis& what, ICursor** cursor) {
-  RowQuery query;
-  RETURN_IF_FAILED(AnalysisQuery(searched, what, filter.dates).Build(filter, &query));
-  return OpenCopiedCursor(*searched.table, std::move(query), cursor);
+ComPtr<ICursor> AnalyseRows(const SearchedClass& searched, const QueryFilter& filter, const Analysis& what) {
+  return OpenCopiedCursor(*searched.table, AnalysisQuery(searched, what, filter.dates).Build(filter));
 }
 
 }  // namespace kelvo

@@ -24,16 +24,16 @@ class ClassEdits {
   // Savepoints of the store.
   void Mark();
   void EndMark(size_t depth, bool keep) noexcept;
-  HRESULT Write();
+  void Write();
   void Forget() noexcept;
 
-  // All three include what is not yet written. -1 and 0 for unknown.
-  HRESULT GetRowCount(const DatasetEntry& entry, int64_t* rows);
-  HRESULT GetLastEdit(const DatasetEntry& entry, Moment* moment);
+  // All include what is not yet written. -1 and 0 for unknown.
+  int64_t GetRowCount(const DatasetEntry& entry);
+  Moment GetLastEdit(const DatasetEntry& entry);
   // As the file records it: empty where it does not.
-  HRESULT GetRecordedExtent(const DatasetEntry& entry, Envelope* extent);
+  Envelope GetRecordedExtent(const DatasetEntry& entry);
   // Measures the shapes where the file records none.
-  HRESULT GetExtent(const DatasetEntry& entry, Envelope* extent);
+  Envelope GetExtent(const DatasetEntry& entry);
 
  private:
   struct Change {
@@ -51,10 +51,10 @@ class ClassEdits {
   };
 
   Change Pending(int32_t dataset) const;
-  HRESULT ReadExtent(const DatasetEntry& entry, Envelope* extent);
-  HRESULT MeasureExtent(const DatasetEntry& entry, Envelope* extent);
-  HRESULT WriteContents(const DatasetEntry& entry, const Change& change, Moment moment);
-  HRESULT WriteClassState(const DatasetEntry& entry, const Change& change, Moment moment);
+  Envelope ReadExtent(const DatasetEntry& entry);
+  const Envelope& MeasureExtent(const DatasetEntry& entry);
+  void WriteContents(const DatasetEntry& entry, const Change& change, Moment moment);
+  void WriteClassState(const DatasetEntry& entry, const Change& change, Moment moment);
 
   Store& m_store;
   std::vector<Change> m_changes;

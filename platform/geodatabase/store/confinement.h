@@ -7,6 +7,6 @@
 namespace kelvo {
 
 // Keeps a connection to a stranger's file to the stored rows. Before its first statement; `stepsLeft` must outlive it.
-HRESULT Confine(SqliteConnection& connection, const String& file, int64_t* stepsLeft);
+void Confine(SqliteConnection& connection, const String& file, int64_t* stepsLeft);
 
 }  // namespace kelvo

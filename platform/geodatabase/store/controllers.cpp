@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/store/table_object.h"
@@ -42,13 +41,11 @@ ControlPtr GetControl(IWorkspace* workspace, int32_t id) {
   return entry && entry->control ? entry->control : nothing;
 }
 
-HRESULT PutControl(IWorkspace* workspace, int32_t id, const Control& control) {
-  return Guarded([&] {
-    schema::SchemaChange change(OwnWorkspace(workspace));
-    change.Start();
-    schema::WriteControl(change.Connection(), EntryOf(workspace, id)->id, control);
-    change.Commit();
-  });
+void PutControl(IWorkspace* workspace, int32_t id, const Control& control) {
+  schema::SchemaChange change(OwnWorkspace(workspace));
+  change.Start();
+  schema::WriteControl(change.Connection(), EntryOf(workspace, id)->id, control);
+  change.Commit();
 }
 
 std::vector<int32_t> ControllersOf(ITable* table) {
@@ -56,23 +53,15 @@ std::vector<int32_t> ControllersOf(ITable* table) {
   return own ? own->Entry()->controllers : std::vector<int32_t>();
 }
 
-HRESULT OpenById(IWorkspace* workspace, int32_t id, IDataset** dataset) {
-  return GuardedOut(dataset, [&] {
-    ComPtr<IDataset> opened;
-    RETURN_IF_FAILED(OwnWorkspace(workspace).Open(EntryOf(workspace, id), &opened));
-    return opened.CopyTo(dataset);
-  });
+ComPtr<IDataset> OpenById(IWorkspace* workspace, int32_t id) {
+  return OwnWorkspace(workspace).Open(EntryOf(workspace, id));
 }
 
-HRESULT AllOrNothing(IWorkspace* workspace, const std::function<HRESULT()>& work) noexcept {
-  return Guarded([&] {
-    AtomicChange change(OwnWorkspace(workspace).GetStore());
-    RETURN_IF_FAILED(change.Start());
-    const HRESULT result = work();
-    RETURN_IF_FAILED(result);
-    RETURN_IF_FAILED(change.Commit());
-    return result;
-  });
+void AllOrNothing(IWorkspace* workspace, const Work<void()>& work) {
+  AtomicChange change(OwnWorkspace(workspace).GetStore());
+  change.Start();
+  work();
+  change.Commit();
 }
 
 DatasetPlace::DatasetPlace(IWorkspace* workspace, int32_t id, IDataset* object)

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/table_object.h"
@@ -20,16 +19,18 @@ class ShapeTest : public RowTest {
  public:
   explicit ShapeTest(const SearchedClass& searched) : m_entry(searched.entry) {}
 
-  HRESULT Passes(std::span<sqlite3_value*> columns) final {
-    if (sqlite3_value_type(columns[0]) != SQLITE_BLOB) return S_FALSE;
-    bool matches = false;
-    const HRESULT result = Matches(BytesOf(columns[0]), &matches);
-    if (result == E_INVALID_GEOMETRY) return RefuseStoredShape(m_entry->name, sqlite3_value_int64(columns[1]));
-    return Failed(result) ? result : matches ? S_OK : S_FALSE;
+  bool Passes(std::span<sqlite3_value*> columns) final {
+    if (sqlite3_value_type(columns[0]) != SQLITE_BLOB) return false;
+    try {
+      return Matches(BytesOf(columns[0]));
+    } catch (const HResultError& failure) {
+      if (failure.code == E_INVALID_GEOMETRY) FailStoredShape(m_entry->name, sqlite3_value_int64(columns[1]));
+      throw;
+    }
   }
 
  private:
-  virtual HRESULT Matches(std::string_view stored, bool* matches) = 0;
+  virtual bool Matches(std::string_view stored) = 0;
 
   DatasetEntryPtr m_entry;
 };
@@ -42,9 +43,7 @@ class PlaceTest final : public ShapeTest {
   const Envelope& Bounds() const { return m_test.Bounds(); }
 
  private:
-  HRESULT Matches(std::string_view stored, bool* matches) override {
-    return Guarded([&] { *matches = m_test.Matches(stored); });
-  }
+  bool Matches(std::string_view stored) override { return m_test.Matches(stored); }
 
   SpatialTest m_test;
 };
@@ -54,10 +53,9 @@ class TypeTest final : public ShapeTest {
   TypeTest(const SearchedClass& searched, GeometryType type) : ShapeTest(searched), m_type(type) {}
 
  private:
-  HRESULT Matches(std::string_view stored, bool* matches) override {
-    if (!TryReadStored(stored, nullptr, &m_shape)) return E_INVALID_GEOMETRY;
-    *matches = m_shape.type == m_type;
-    return S_OK;
+  bool Matches(std::string_view stored) override {
+    ReadStored(stored, nullptr, &m_shape);
+    return m_shape.type == m_type;
   }
 
   GeometryType m_type;
@@ -91,20 +89,13 @@ void AppendIndexLookup(const SearchedClass& searched, const std::shared_ptr<Plac
 }
 
 // `near` selects the rows that the index gives, where it is used.
-HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, SqlText* near, SqlText* sql) {
-  if (searched.Info().shape < 0) {
-    return Refuse(E_INVALIDARG, Format("%s has no shapes to search by.", searched.entry->name));
-  }
-  Envelope extent;
-  RETURN_IF_FAILED(searched.table->GetStore().Edits().GetRecordedExtent(*searched.entry, &extent));
-  std::shared_ptr<PlaceTest> test;
-  RETURN_IF_FAILED(Guarded([&] {
-    test = std::make_shared<PlaceTest>(searched, filter, extent);
-    return S_OK;
-  }));
+void AppendPlace(const SearchedClass& searched, const QueryFilter& filter, SqlText* near, SqlText* sql) {
+  if (searched.Info().shape < 0) Fail(E_INVALIDARG, Format("%s has no shapes to search by.", searched.entry->name));
+  const Envelope extent = searched.table->GetStore().Edits().GetRecordedExtent(*searched.entry);
+  auto test = std::make_shared<PlaceTest>(searched, filter, extent);
   if (test->Bounds().IsEmpty()) {
     *sql << "0";
-    return S_OK;
+    return;
   }
   // Where the index would give every row, it is quicker to read them in their order.
   if (!searched.entry->spatialIndex.empty() && searched.HasId() && !filter.ids && !test->Bounds().Contains(extent)) {
@@ -112,38 +103,33 @@ HRESULT AppendPlace(const SearchedClass& searched, const QueryFilter& filter, Sq
     AppendIndexLookup(searched, test, sql);
   }
   AppendShapeTest(searched, std::move(test), sql);
-  return S_OK;
 }
 
-HRESULT AppendIds(const SearchedClass& searched, const IdSet& ids, SqlText* sql) {
-  if (!searched.HasId()) return Refuse(E_INVALIDARG, Format("%s has no object ids.", searched.entry->name));
+void AppendIds(const SearchedClass& searched, const IdSet& ids, SqlText* sql) {
+  if (!searched.HasId()) Fail(E_INVALIDARG, Format("%s has no object ids.", searched.entry->name));
   if (ids.Count() == 1) {
     *sql << searched.IdColumn() << " = " << Cell::OfInt(*ids.begin());
   } else {
     *sql << searched.IdColumn() << " IN " << ValueList{.numbers = {ids.begin(), ids.end()}, .texts = {}};
   }
-  return S_OK;
 }
 
 // Fractions and dates are stored in several forms, which only an expression compares rightly.
-HRESULT AppendKeysAsCondition(const Fields& fields, const Field& field, std::span<const String> keys, SqlText* sql) {
+void AppendKeysAsCondition(const Fields& fields, const Field& field, std::span<const String> keys, SqlText* sql) {
   std::vector<String> literals;
   for (const String& key : keys) {
-    if (String literal; Succeeded(Literal(key, field.type, &literal))) literals.push_back(std::move(literal));
+    if (auto literal = Literal(key, field.type)) literals.push_back(*std::move(literal));
   }
   const String text = literals.empty() ? "1 = 0" : QuoteName(field.name) + " IN (" + Join(literals, ", ") + ")";
-  ExpressionPtr condition;
-  RETURN_IF_FAILED(ParseSql(text, SqlKind::Where, fields, &condition));
-  *sql << condition;
-  return S_OK;
+  *sql << ParseSql(text, SqlKind::Where, fields);
 }
 
 // A key that is no value of the field's type is in no row.
-HRESULT AppendKeys(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+void AppendKeys(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
   const Fields& fields = searched.Info().fields;
   const int position = fields.Find(filter.keyField);
   if (position < 0) {
-    return Refuse(E_NO_SUCH_FIELD, Format("%s has no field '%s'.", searched.entry->name, filter.keyField));
+    Fail(E_NO_SUCH_FIELD, Format("%s has no field '%s'.", searched.entry->name, filter.keyField));
   }
   const FieldType type = fields[position].type;
   const bool isText = type == FieldType::String || type == FieldType::GUID || type == FieldType::GlobalID;
@@ -152,10 +138,9 @@ HRESULT AppendKeys(const SearchedClass& searched, const QueryFilter& filter, Sql
   ValueList list;
   String memory;
   for (const String& key : filter.keys) {
-    Cell cell;
-    if (Failed(VariantToCell(key, type, &memory, &cell))) continue;
-    if (cell.kind == Cell::Text) list.texts.emplace_back(cell.View());
-    if (cell.kind == Cell::Int) list.numbers.push_back(cell.i);
+    const std::optional<Cell> cell = VariantToCell(key, type, &memory);
+    if (cell && cell->kind == Cell::Text) list.texts.emplace_back(cell->View());
+    if (cell && cell->kind == Cell::Int) list.numbers.push_back(cell->i);
   }
   // One key leaves the rows in the order of the index, so that a page ends the search.
   *sql << searched.Column(position);
@@ -166,7 +151,6 @@ HRESULT AppendKeys(const SearchedClass& searched, const QueryFilter& filter, Sql
   } else {
     (*sql << " = ").AddText(list.texts[0]);
   }
-  return S_OK;
 }
 
 bool SelectsOneType(const TableInfo& info, GeometryType type) {
@@ -178,37 +162,34 @@ bool HasKeys(const QueryFilter& filter) { return !filter.keyField.empty() || !fi
 
 }  // namespace
 
-HRESULT SearchedClass::Init(Table& searched) {
-  table = &searched;
-  entry = searched.Entry();
-  return searched.GetSource(&source);
-}
+SearchedClass::SearchedClass(Table& table) : SearchedClass(table, table.GetSource()) {}
 
-HRESULT AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where) {
+SearchedClass::SearchedClass(Table& table, TableSource source)
+    : table(&table), entry(table.Entry()), source(std::move(source)) {}
+
+void AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where) {
   const auto next = [&] { return &where->Separate(" AND "); };
   std::vector<ExpressionPtr> tests;
-  RETURN_IF_FAILED(filter.where.Read(searched.Info().fields, &tests));
+  ThrowIfFailed(filter.where.Read(searched.Info().fields, &tests));
   for (const ExpressionPtr& test : tests) *next() << test;
-  if (filter.ids) RETURN_IF_FAILED(AppendIds(searched, *filter.ids, next()));
-  if (HasKeys(filter)) RETURN_IF_FAILED(AppendKeys(searched, filter, next()));
+  if (filter.ids) AppendIds(searched, *filter.ids, next());
+  if (HasKeys(filter)) AppendKeys(searched, filter, next());
   SqlText place, near;
-  if (filter.geometry) RETURN_IF_FAILED(AppendPlace(searched, filter, &near, &place));
+  if (filter.geometry) AppendPlace(searched, filter, &near, &place);
   for (const TextSearch& search : filter.text) {
-    RETURN_IF_FAILED(AppendTextCriterion(searched, search, near.IsEmpty() ? nullptr : &near, next()));
+    AppendTextCriterion(searched, search, near.IsEmpty() ? nullptr : &near, next());
   }
   if (filter.geometry) *next() << place;
   if (SelectsOneType(searched.Info(), filter.geometryType)) {
     AppendShapeTest(searched, std::make_shared<TypeTest>(searched, filter.geometryType), next());
   }
-  return S_OK;
 }
 
-HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+void AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
   SqlText where;
-  RETURN_IF_FAILED(AppendCriteria(searched, filter, &where));
+  AppendCriteria(searched, filter, &where);
   *sql << " FROM " << searched.source.name;
   if (!where.IsEmpty()) *sql << " WHERE " << where;
-  return S_OK;
 }
 
 void AppendPage(int64_t offset, int64_t count, SqlText* sql) {

@@ -12,7 +12,9 @@ class Table;
 
 // One class as one search reads it.
 struct SearchedClass {
-  HRESULT Init(Table& searched);
+  // In its own state.
+  explicit SearchedClass(Table& table);
+  SearchedClass(Table& table, TableSource source);
 
   const TableInfo& Info() const { return *entry->table; }
   bool HasId() const { return Info().objectId >= 0; }
@@ -20,17 +22,17 @@ struct SearchedClass {
   String Column(int field) const { return QuoteName(Info().fields[field].name); }
   String IdColumn() const { return Column(Info().objectId); }
 
-  Table* table = nullptr;
+  Table* table;
   DatasetEntryPtr entry;
   TableSource source;
 };
 
 // All criteria of the filter; nothing where it has none.
-HRESULT AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where);
+void AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where);
 // Appends " FROM … WHERE …" with them.
-HRESULT AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql);
+void AppendRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql);
 // Appends one condition. `near`, which may be null, selects the rows to which a spatial index narrows the search.
-HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near, SqlText* sql);
+void AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near, SqlText* sql);
 // Appends LIMIT and OFFSET where they cut anything off; a count below 0 is all.
 void AppendPage(int64_t offset, int64_t count, SqlText* sql);
 

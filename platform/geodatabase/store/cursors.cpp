@@ -3,8 +3,8 @@
 #include <sqlite3.h>
 
 #include <deque>
+#include <exception>
 
-#include "com/error_info.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/row_object.h"
 #include "geodatabase/store/row_writer.h"
@@ -20,41 +20,43 @@ class Cursor : public Object<ICursor> {
   const Fields& GetFields() noexcept final { return m_query.layout->GetFields(); }
   const std::shared_ptr<const Projector>& GetProjector() noexcept final { return m_query.layout->projector; }
 
-  HRESULT Step(const Cell** row, int64_t* id) noexcept final {
-    if (!row) return E_POINTER;
-    *row = nullptr;
-    if (m_end != S_OK) return m_end;
-    m_end = Guarded([&] { return Advance(row, &m_id); });
-    if (m_end != S_OK) m_id = -1;
-    if (id && m_end == S_OK) *id = m_id;
-    return m_end;
-  }
-
-  HRESULT Blame(HRESULT result) noexcept final {
-    if (result != E_INVALID_GEOMETRY) return result;
-    return Guarded([&] { return RefuseStoredShape(m_query.layout->entry->name, m_id); });
-  }
-
-  HRESULT Next(IRow** row) noexcept final {
-    if (!row) return E_POINTER;
-    *row = nullptr;
+  const Cell* Next(int64_t* id) final {
+    if (m_failure) std::rethrow_exception(m_failure);
+    if (m_isOver) return nullptr;
     const Cell* cells = nullptr;
-    if (const HRESULT stepped = Step(&cells, nullptr); stepped != S_OK) return stepped;
-    return m_end = Guarded([&] {
-             const ComPtr<Row> filled = RowToFill();
-             filled->Fill(cells, m_id);
-             return filled.CopyTo(row);
-           });
+    try {
+      cells = Advance(&m_id);
+    } catch (...) {
+      m_failure = std::current_exception();
+      throw;
+    }
+    m_isOver = !cells;
+    if (m_isOver) m_id = -1;
+    if (id && cells) *id = m_id;
+    return cells;
   }
 
-  HRESULT Update(IRow*) noexcept override { return RefuseChange(); }
-  HRESULT Delete() noexcept override { return RefuseChange(); }
+  void Blame(const HResultError& failure) final {
+    if (failure.code == E_INVALID_GEOMETRY) FailStoredShape(m_query.layout->entry->name, m_id);
+  }
+
+  ComPtr<IRow> NextRow() final {
+    const Cell* cells = Next(nullptr);
+    if (!cells) return nullptr;
+    const ComPtr<Row> filled = RowToFill();
+    filled->Fill(cells, m_id);
+    return filled;
+  }
+
+  void Update(IRow*) override { FailChange(); }
+  void Delete() override { FailChange(); }
 
  protected:
-  virtual HRESULT Advance(const Cell** row, int64_t* id) = 0;
+  // Null at the end.
+  virtual const Cell* Advance(int64_t* id) = 0;
   virtual ComPtr<Row> RowToFill() { return Make<Row>(*m_table, m_query.layout); }
 
-  static HRESULT RefuseChange() { return Refuse(E_NOTIMPL, "The cursor was not opened for update."); }
+  [[noreturn]] static void FailChange() { Fail(E_NOTIMPL, "The cursor was not opened for update."); }
   int64_t IdOf(SqliteStatement& statement, const Cell* cells) const {
     const int column = m_query.idColumn;
     if (column < 0) return -1;
@@ -68,32 +70,29 @@ class Cursor : public Object<ICursor> {
   int64_t m_id = -1;
 
  private:
-  HRESULT m_end = S_OK;
+  bool m_isOver = false;
+  std::exception_ptr m_failure;
 };
 
 class RunningCursor final : public Cursor, private RunningSearch {
  public:
-  using Cursor::Cursor;
+  RunningCursor(Table& table, RowQuery query) : Cursor(table, std::move(query)) {
+    m_statement = m_query.sql.Prepare(table.GetStore());
+    Enlist(table.GetStore());
+  }
   ~RunningCursor() override { Delist(m_table->GetStore()); }
 
-  HRESULT Start() {
-    RETURN_IF_FAILED(m_query.sql.Prepare(m_table->GetStore(), &m_statement));
-    Enlist(m_table->GetStore());
-    return S_OK;
-  }
-
  private:
-  HRESULT Advance(const Cell** row, int64_t* id) override {
-    if (!*m_statement) return Refuse(E_ABORT, "The search was ended by a unit of work.");
-    const HRESULT stepped = m_query.sql.Step(*m_statement);
-    if (stepped != S_OK) {
+  const Cell* Advance(int64_t* id) override {
+    if (!*m_statement) Fail(E_ABORT, "The search was ended by a unit of work.");
+    if (!m_query.sql.Next(*m_statement)) {
       Delist(m_table->GetStore());
       m_statement.GiveBack();
-      return stepped;
+      return nullptr;
     }
-    *row = m_reader.Read(*m_statement);
-    *id = IdOf(*m_statement, *row);
-    return S_OK;
+    const Cell* cells = m_reader.Read(*m_statement);
+    *id = IdOf(*m_statement, cells);
+    return cells;
   }
 
   ComPtr<Row> RowToFill() override {
@@ -103,10 +102,7 @@ class RunningCursor final : public Cursor, private RunningSearch {
 
   // The caller may still hold the cells of the last step, whose bytes go with the statement.
   void Interrupt() noexcept override {
-    Ignore(Guarded([&] {
-      m_reader.Detach();
-      return S_OK;
-    }));
+    Ignore(Guarded([&] { m_reader.Detach(); }));
     m_statement.GiveBack();
   }
 
@@ -116,25 +112,16 @@ class RunningCursor final : public Cursor, private RunningSearch {
 
 class CopiedCursor final : public Cursor {
  public:
-  using Cursor::Cursor;
-
-  HRESULT Start() {
-    CachedStatement statement;
-    RETURN_IF_FAILED(m_query.sql.Prepare(m_table->GetStore(), &statement));
-    HRESULT stepped;
-    while ((stepped = m_query.sql.Step(*statement)) == S_OK) {
+  CopiedCursor(Table& table, RowQuery query) : Cursor(table, std::move(query)) {
+    CachedStatement statement = m_query.sql.Prepare(table.GetStore());
+    while (m_query.sql.Next(*statement)) {
       const Cell* cells = m_reader.Read(*statement);
       m_rows.emplace_back(m_query.layout->Count()).PutAll(cells);
     }
-    return Failed(stepped) ? stepped : S_OK;
   }
 
  private:
-  HRESULT Advance(const Cell** row, int64_t*) override {
-    if (m_next == m_rows.size()) return S_FALSE;
-    *row = m_rows[m_next++].Cells();
-    return S_OK;
-  }
+  const Cell* Advance(int64_t*) override { return m_next == m_rows.size() ? nullptr : m_rows[m_next++].Cells(); }
 
   std::deque<RowValues> m_rows;
   size_t m_next = 0;
@@ -145,35 +132,32 @@ class IdCursor final : public Cursor {
   IdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate)
       : Cursor(table, std::move(query)), m_ids(std::move(ids)), m_forUpdate(forUpdate) {}
 
-  HRESULT Update(IRow* row) noexcept override {
-    if (!m_forUpdate) return RefuseChange();
-    if (!row) return E_POINTER;
+  void Update(IRow* row) override {
+    if (!m_forUpdate) FailChange();
     Row* own = Row::From(row);
-    if (!own || !own->BelongsTo(*m_table)) return Refuse(E_INVALIDARG, "The row is not one of this cursor's class.");
-    return Guarded([&] { return own->StoreAs(own->Id() >= 0 ? own->Id() : m_id); });
+    if (!own || !own->BelongsTo(*m_table)) Fail(E_INVALIDARG, "The row is not one of this cursor's class.");
+    own->StoreAs(own->Id() >= 0 ? own->Id() : m_id);
   }
 
-  HRESULT Delete() noexcept override {
-    return m_forUpdate ? Guarded([&] { return DeleteRow(*m_table, m_id); }) : RefuseChange();
+  void Delete() override {
+    if (!m_forUpdate) FailChange();
+    if (!DeleteRow(*m_table, m_id)) FailMissingRow(*m_table->Info(), m_id);
   }
 
  private:
-  HRESULT Advance(const Cell** row, int64_t* id) override {
-    if (m_next == m_ids.size()) return S_FALSE;
-    CachedStatement statement;
-    RETURN_IF_FAILED(m_query.sql.Prepare(m_table->GetStore(), &statement));
+  const Cell* Advance(int64_t* id) override {
+    if (m_next == m_ids.size()) return nullptr;
+    CachedStatement statement = m_query.sql.Prepare(m_table->GetStore());
     while (m_next < m_ids.size()) {
       *id = m_ids[m_next++];
       statement->Reset();
-      RETURN_IF_FAILED(statement->BindAt(sqlite3_bind_parameter_count(statement->Handle()), *id));
-      const HRESULT stepped = statement->Step();
-      RETURN_IF_FAILED(stepped);
-      if (stepped == S_FALSE) continue;
-      *row = m_reader.Read(*statement);
+      ThrowIfFailed(statement->BindAt(sqlite3_bind_parameter_count(statement->Handle()), *id));
+      if (!statement->Next()) continue;
+      const Cell* cells = m_reader.Read(*statement);
       m_reader.Detach();
-      return S_OK;
+      return cells;
     }
-    return S_FALSE;
+    return nullptr;
   }
 
   std::vector<int64_t> m_ids;
@@ -181,25 +165,14 @@ class IdCursor final : public Cursor {
   bool m_forUpdate;
 };
 
-template <class Kind>
-HRESULT Open(Table& table, RowQuery query, ICursor** cursor) {
-  const auto opened = Make<Kind>(table, std::move(query));
-  RETURN_IF_FAILED(opened->Start());
-  return opened.CopyTo(cursor);
-}
-
 }  // namespace
 
-HRESULT OpenRunningCursor(Table& table, RowQuery query, ICursor** cursor) {
-  return Open<RunningCursor>(table, std::move(query), cursor);
-}
+ComPtr<ICursor> OpenRunningCursor(Table& table, RowQuery query) { return Make<RunningCursor>(table, std::move(query)); }
 
-HRESULT OpenCopiedCursor(Table& table, RowQuery query, ICursor** cursor) {
-  return Open<CopiedCursor>(table, std::move(query), cursor);
-}
+ComPtr<ICursor> OpenCopiedCursor(Table& table, RowQuery query) { return Make<CopiedCursor>(table, std::move(query)); }
 
-HRESULT OpenIdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate, ICursor** cursor) {
-  return Make<IdCursor>(table, std::move(query), std::move(ids), forUpdate).CopyTo(cursor);
+ComPtr<ICursor> OpenIdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate) {
+  return Make<IdCursor>(table, std::move(query), std::move(ids), forUpdate);
 }
 
 }  // namespace kelvo

@@ -19,11 +19,11 @@ struct RowQuery {
 };
 
 // Keeps its statement open and refills one row object.
-HRESULT OpenRunningCursor(Table& table, RowQuery query, ICursor** cursor);
+ComPtr<ICursor> OpenRunningCursor(Table& table, RowQuery query);
 // Reads all rows at once.
-HRESULT OpenCopiedCursor(Table& table, RowQuery query, ICursor** cursor);
+ComPtr<ICursor> OpenCopiedCursor(Table& table, RowQuery query);
 // Fetches each row when it is asked for, and passes over those that are gone. The id is the last parameter of `query`,
 // and not yet bound.
-HRESULT OpenIdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate, ICursor** cursor);
+ComPtr<ICursor> OpenIdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate);
 
 }  // namespace kelvo

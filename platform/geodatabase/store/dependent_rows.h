@@ -13,6 +13,6 @@ struct RowAddress {
 };
 
 // Adds the rows that cannot outlive this one: its attachments, its parts, and its pairs in tables of relationships.
-HRESULT AddDependentRows(Table& table, const Cell* row, std::vector<RowAddress>* dependents);
+void AddDependentRows(Table& table, const Cell* row, std::vector<RowAddress>* dependents);
 
 }  // namespace kelvo

@@ -1,6 +1,5 @@
 #include "geodatabase/store/insert_cursor.h"
 
-#include "com/error_info.h"
 #include "geodatabase/store/row_object.h"
 #include "geodatabase/store/write_plan.h"
 
@@ -11,60 +10,49 @@ class InsertCursor final : public Object<IInsertCursor> {
  public:
   InsertCursor(Table& table, bool buffered) : m_table(&table), m_info(table.Info()), m_buffered(buffered) {}
 
-  HRESULT Insert(IRow* row, int64_t* id) noexcept override { return Add(row, false, id); }
-  HRESULT InsertWithId(IRow* row) noexcept override { return Add(row, true, nullptr); }
+  int64_t Insert(IRow* row) override { return Add(row, false); }
+  void InsertWithId(IRow* row) override { Add(row, true); }
   const Fields& GetFields() noexcept override { return m_info->fields; }
 
-  HRESULT Flush() noexcept override {
-    const HRESULT result = m_buffer ? Guarded([&] { return m_buffer->Commit(); }) : S_OK;
-    m_buffer.reset();
-    return result;
+  void Flush() override {
+    if (const auto buffer = std::move(m_buffer)) buffer->Commit();
   }
 
  private:
-  HRESULT Add(IRow* row, bool keepId, int64_t* id) noexcept {
-    if (!row) return E_POINTER;
-    return Guarded([&] {
-      RETURN_IF_FAILED(OpenBuffer());
-      Row* own = Row::From(row);
-      if (own && own->BelongsTo(*m_table)) return own->InsertCopy(keepId, id);
-      ComPtr<IRow> copy;
-      RETURN_IF_FAILED(m_table->CreateRow(copy.Out()));
-      RETURN_IF_FAILED(copy->CopyFrom(row));
-      if (keepId) RETURN_IF_FAILED(CopyId(row, copy));
-      return Row::From(copy)->InsertCopy(keepId, id);
-    });
+  int64_t Add(IRow* row, bool keepId) {
+    OpenBuffer();
+    Row* own = Row::From(row);
+    if (own && own->BelongsTo(*m_table)) return own->InsertCopy(keepId);
+    const ComPtr<IRow> copy = m_table->CreateRow();
+    copy->CopyFrom(row);
+    if (keepId) {
+      const int field = row->GetFields().FindType(FieldType::OID);
+      copy->PutRaw(m_info->objectId, field >= 0 ? row->GetValue(field) : Variant(row->Id()));
+    }
+    return Row::From(copy)->InsertCopy(keepId);
   }
 
-  HRESULT OpenBuffer() {
+  void OpenBuffer() {
     Store& store = m_table->GetStore();
-    if (!m_buffered || store.InUnit()) return S_OK;
-    if (m_buffer) return Refuse(E_ABORT, "The transaction of the buffered inserts was ended before they were flushed.");
-    const HRESULT started = m_buffer.emplace(store).Start();
-    if (Failed(started)) m_buffer.reset();
-    return started;
-  }
-
-  static HRESULT CopyId(IRow* from, IRow* to) {
-    Variant id = from->Id();
-    const int field = from->GetFields().FindType(FieldType::OID);
-    if (field >= 0) RETURN_IF_FAILED(from->GetValue(field, &id));
-    return to->PutRaw(to->GetFields().FindType(FieldType::OID), id);
+    if (!m_buffered || store.InUnit()) return;
+    if (m_buffer) Fail(E_ABORT, "The transaction of the buffered inserts was ended before they were flushed.");
+    auto buffer = std::make_unique<AtomicChange>(store);
+    buffer->Start();
+    m_buffer = std::move(buffer);
   }
 
   ComPtr<Table> m_table;
   TableInfoPtr m_info;
   bool m_buffered;
-  std::optional<AtomicChange> m_buffer;
+  std::unique_ptr<AtomicChange> m_buffer;
 };
 
 }  // namespace
 
-HRESULT OpenInsertCursor(Table& table, bool buffered, IInsertCursor** cursor) {
-  if (table.GetStore().IsReadOnly()) return Refuse(E_NO_PERMISSION, "The geodatabase is read only.");
-  std::shared_ptr<const WritePlan> writable;
-  RETURN_IF_FAILED(table.GetWritePlan(&writable));
-  return Make<InsertCursor>(table, buffered).CopyTo(cursor);
+ComPtr<IInsertCursor> OpenInsertCursor(Table& table, bool buffered) {
+  if (table.GetStore().IsReadOnly()) Fail(E_NO_PERMISSION, "The geodatabase is read only.");
+  table.GetWritePlan();
+  return Make<InsertCursor>(table, buffered);
 }
 
 }  // namespace kelvo

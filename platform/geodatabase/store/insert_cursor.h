@@ -7,6 +7,6 @@ namespace kelvo {
 
 class Table;
 
-HRESULT OpenInsertCursor(Table& table, bool buffered, IInsertCursor** cursor);
+ComPtr<IInsertCursor> OpenInsertCursor(Table& table, bool buffered);
 
 }  // namespace kelvo

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "base/deadline.h"
-#include "com/error_info.h"
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/store/table_object.h"
@@ -35,57 +34,52 @@ class TriggerPause {
 };
 
 // The row itself, unless it is one of a branch, and its newest image.
-HRESULT FindPlaces(Table& table, int64_t id, std::string_view field, std::vector<Place>* places) {
+std::vector<Place> FindPlaces(Table& table, int64_t id, std::string_view field) {
+  std::vector<Place> places;
   const DatasetEntryPtr entry = table.Entry();
   const int64_t branch = table.Owner().State().branch;
-  if (branch == 0) places->push_back({entry->tableName, String(field), id});
-  if (entry->table->registration == Registration::NotVersioned) return S_OK;
+  if (branch == 0) places.push_back({entry->tableName, String(field), id});
+  if (entry->table->registration == Registration::NotVersioned) return places;
   const String images = history::ImagesOf(entry->id);
-  int64_t image = 0;
-  const HRESULT found = table.GetStore().Connection().QueryValue(
-      "SELECT h_id FROM " + images + " WHERE fid = ? AND h_version = ? AND h_to = ?", &image, id, branch,
-      history::kLive);
-  if (found == S_OK) places->push_back({images, "c_" + String(field), image});
-  return found;
+  const auto image = table.GetStore().Connection().QueryValue<int64_t>(
+      "SELECT h_id FROM " + images + " WHERE fid = ? AND h_version = ? AND h_to = ?", id, branch, history::kLive);
+  if (image) places.push_back({images, "c_" + String(field), *image});
+  return places;
 }
 
-HRESULT MakeRoom(SqliteConnection& connection, const Place& place, uint64_t size, Blob* blob) {
-  RETURN_IF_FAILED(connection.Execute(
+Blob MakeRoom(SqliteConnection& connection, const Place& place, uint64_t size) {
+  ThrowIfFailed(connection.Execute(
       Format("UPDATE %s SET %s = zeroblob(?) WHERE rowid = ?", QuoteName(place.table), QuoteName(place.column)), size,
       place.row));
   sqlite3_blob* opened = nullptr;
   const int result =
       sqlite3_blob_open(connection.Handle(), "main", place.table.c_str(), place.column.c_str(), place.row, 1, &opened);
-  blob->reset(opened);
-  return SqliteResult(result, connection.Handle());
+  Blob blob(opened, sqlite3_blob_close);
+  ThrowIfFailed(SqliteResult(result, connection.Handle()));
+  return blob;
 }
 
 }  // namespace
 
-HRESULT WriteLargeValue(Table& table, int64_t id, std::string_view field, uint64_t size, const NextPiece& next) {
+void WriteLargeValue(Table& table, int64_t id, std::string_view field, uint64_t size, const NextPiece& next) {
   SqliteConnection& connection = table.GetStore().Connection();
-  std::vector<Place> places;
+  const std::vector<Place> places = FindPlaces(table, id, field);
   std::vector<Blob> blobs;
-  RETURN_IF_FAILED(FindPlaces(table, id, field, &places));
   {
     const TriggerPause pause(connection.Handle());
-    for (const Place& place : places) {
-      RETURN_IF_FAILED(MakeRoom(connection, place, size, &blobs.emplace_back(nullptr, sqlite3_blob_close)));
-    }
+    for (const Place& place : places) blobs.push_back(MakeRoom(connection, place, size));
   }
   for (uint64_t written = 0; written < size;) {
-    std::string_view piece;
-    RETURN_IF_FAILED(CheckDeadline());
-    RETURN_IF_FAILED(next(&piece));
-    if (piece.empty() || piece.size() > size - written) return Refuse(E_FAIL, "The file has changed its length.");
+    ThrowIfFailed(CheckDeadline());
+    const std::string_view piece = next();
+    if (piece.empty() || piece.size() > size - written) Fail(E_FAIL, "The file has changed its length.");
     for (const Blob& blob : blobs) {
       const int result =
           sqlite3_blob_write(blob.get(), piece.data(), static_cast<int>(piece.size()), static_cast<int>(written));
-      RETURN_IF_FAILED(SqliteResult(result, connection.Handle()));
+      ThrowIfFailed(SqliteResult(result, connection.Handle()));
     }
     written += piece.size();
   }
-  return S_OK;
 }
 
 }  // namespace kelvo

@@ -15,14 +15,14 @@ inline constexpr int64_t kHighestObjectId = int64_t{1} << 52;
 
 // Both inside a unit of work. No insert into a registered class is given these ids afterwards; of any other class
 // only the stored rows count.
-HRESULT DrawIds(Store& store, const DatasetEntry& entry, int64_t count, int64_t* first);
-HRESULT RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest);
+int64_t DrawIds(Store& store, const DatasetEntry& entry, int64_t count);
+void RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest);
 
 // Of one reservation. Ids never come back, and many clients hold them in 32 bits.
 inline constexpr int32_t kMostReservedIds = 10'000;
 
 // As those of ITable.
-HRESULT ReserveIds(Table& table, std::string_view session, int32_t count, int64_t* first);
-HRESULT ReturnIds(Table& table, std::string_view session, int64_t first);
+int64_t ReserveIds(Table& table, std::string_view session, int32_t count);
+void ReturnIds(Table& table, std::string_view session, int64_t first);
 
 }  // namespace kelvo

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/controllers.h"
 #include "geodatabase/store/row_writer.h"
 #include "geodatabase/validation.h"
@@ -10,62 +9,45 @@
 namespace kelvo {
 namespace {
 
-// A row's values, if it is there.
-struct Sighting {
-  HRESULT Read(Table& table, int64_t id) {
-    const HRESULT read = ReadRow(table, RowLayout::Of(table.Entry()), id, &values);
-    isThere = read == S_OK;
-    if (read != E_NO_SUCH_ROW) return read;
-    ClearErrorInfo();
-    return S_OK;
-  }
-  const Cell* Cells() const { return isThere ? values.Cells() : nullptr; }
+using Sighting = std::optional<RowValues>;
 
-  RowValues values;
-  bool isThere = false;
-};
+Sighting Look(Table& table, int64_t id) { return FindRow(table, RowLayout::Of(table.Entry()), id); }
+const Cell* CellsOf(const Sighting& row) { return row ? row->Cells() : nullptr; }
 
 }  // namespace
 
-HRESULT Observe(Table& table, const RowChange& change) {
+void Observe(Table& table, const RowChange& change) {
   const DatasetEntryPtr entry = table.Entry();
   for (int32_t id : entry->controllers) {
     const DatasetEntryPtr controller = table.GetStore().GetCatalogue()->Find(id);
     const DatasetKind* kind = controller ? FindDatasetKind(controller->type) : nullptr;
-    if (kind && kind->observe) RETURN_IF_FAILED(kind->observe(&table.Owner(), id, change));
+    if (kind && kind->observe) kind->observe(&table.Owner(), id, change);
   }
-  return S_OK;
 }
 
-HRESULT ObserveAround(Table& table, const IdSet& ids, const Work<void()>& change) {
+void ObserveAround(Table& table, const IdSet& ids, const Work<void()>& change) {
   std::map<int64_t, Sighting> before;
   if (!table.Entry()->controllers.empty()) {
-    for (const int64_t id : ids) RETURN_IF_FAILED(before[id].Read(table, id));
+    for (const int64_t id : ids) before[id] = Look(table, id);
   }
   change();
   for (const auto& [id, old] : before) {
-    Sighting now;
-    RETURN_IF_FAILED(now.Read(table, id));
-    if (old.isThere || now.isThere) RETURN_IF_FAILED(Observe(table, {&table, id, old.Cells(), now.Cells()}));
+    const Sighting now = Look(table, id);
+    if (old || now) Observe(table, {&table, id, CellsOf(old), CellsOf(now)});
   }
-  return S_OK;
 }
 
-HRESULT ShowAgain(Table& table, const IdSet& ids) {
-  ComPtr<Table> inDefault;
-  RETURN_IF_FAILED(table.GetStore().At({})->OpenTable(table.Id(), &inDefault));
+void ShowAgain(Table& table, const IdSet& ids) {
+  const ComPtr<Table> inDefault = table.GetStore().At({})->OpenTable(table.Id());
   const int shape = table.Info()->shape;
   for (const int64_t id : ids) {
-    Sighting mine, theirs;
-    RETURN_IF_FAILED(mine.Read(table, id));
-    RETURN_IF_FAILED(theirs.Read(*inDefault, id));
-    if (mine.isThere && theirs.isThere)
-      theirs.isThere = shape >= 0 && mine.values[shape].View() != theirs.values[shape].View();
-    for (const Cell* cells : {mine.Cells(), theirs.Cells()}) {
-      if (cells) RETURN_IF_FAILED(Observe(table, {&table, id, cells, cells}));
+    const Sighting mine = Look(table, id);
+    Sighting theirs = Look(*inDefault, id);
+    if (mine && theirs && (shape < 0 || (*mine)[shape].View() == (*theirs)[shape].View())) theirs.reset();
+    for (const Cell* cells : {CellsOf(mine), CellsOf(theirs)}) {
+      if (cells) Observe(table, {&table, id, cells, cells});
     }
   }
-  return S_OK;
 }
 
 bool HoldsFindings(const Catalogue& catalogue, const DatasetEntry& entry) {
@@ -76,15 +58,16 @@ bool HoldsFindings(const Catalogue& catalogue, const DatasetEntry& entry) {
   });
 }
 
-HRESULT OpenDirtyAreas(Table& table, std::vector<ComPtr<ITable>>* areas) {
+std::vector<ComPtr<ITable>> OpenDirtyAreas(Table& table) {
+  std::vector<ComPtr<ITable>> areas;
   const DatasetEntryPtr entry = table.Entry();
-  if (HoldsFindings(*table.GetStore().GetCatalogue(), *entry)) return S_OK;
+  if (HoldsFindings(*table.GetStore().GetCatalogue(), *entry)) return areas;
   for (int32_t id : entry->controllers) {
     const ControlPtr control = GetControl(&table.Owner(), id);
     const ControllerClass* dirty = control->Find(ClassRole::DirtyAreas);
-    if (dirty) RETURN_IF_FAILED(OpenById(&table.Owner(), dirty->classId, areas->emplace_back().Out()));
+    if (dirty) areas.push_back(OpenById<ITable>(&table.Owner(), dirty->classId));
   }
-  return S_OK;
+  return areas;
 }
 
 }  // namespace kelvo

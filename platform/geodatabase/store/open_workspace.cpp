@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "base/files.h"
-#include "com/error_info.h"
 #include "geodatabase/preparing.h"
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/untrusted_file.h"
@@ -19,22 +18,21 @@ constexpr std::string_view kFileExtension = ".gpkg";
 constexpr std::string_view kFileInFolder = "geodatabase.gpkg";
 
 // Absolute and without a separator at its end, so that it means the same in another process.
-HRESULT Locate(const Guid& factory, std::string_view given, StoreOptions* options) {
+void Locate(const Guid& factory, std::string_view given, StoreOptions* options) {
   if (factory != kGeoPackageFactory && factory != kFolderGeodatabaseFactory) {
-    return Refuse(REGDB_E_CLASSNOTREG, Format("There is no kind of workspace %s.", factory));
+    Fail(REGDB_E_CLASSNOTREG, Format("There is no kind of workspace %s.", factory));
   }
-  if (given.empty() || given.find('\0') != given.npos) return Refuse(E_INVALIDARG, "A workspace needs a path.");
+  if (given.empty() || given.find('\0') != given.npos) Fail(E_INVALIDARG, "A workspace needs a path.");
   path place = std::filesystem::absolute(given).lexically_normal();
   if (!place.has_filename()) place = place.parent_path();
   options->factory = factory;
   options->path = options->file = place;
   if (factory == kFolderGeodatabaseFactory && !EndsWithNoCase(options->path, kFolderExtension)) {
-    return Refuse(E_INVALIDARG, Format("The name of a geodatabase folder ends in %s.", kFolderExtension));
+    Fail(E_INVALIDARG, Format("The name of a geodatabase folder ends in %s.", kFolderExtension));
   }
-  return S_OK;
 }
 
-HRESULT FindFile(StoreOptions* options) {
+void FindFile(StoreOptions* options) {
   std::vector<path> files = {options->path};
   std::error_code error;
   if (options->factory == kFolderGeodatabaseFactory) {
@@ -43,10 +41,9 @@ HRESULT FindFile(StoreOptions* options) {
     std::erase_if(files, [](const path& file) { return !EndsWithNoCase(file.native(), kFileExtension); });
   }
   if (files.size() != 1 || !std::filesystem::is_regular_file(files[0], error)) {
-    return Refuse(E_DATABASE, Format("There is no geodatabase '%s'.", path(options->path).filename().native()));
+    Fail(E_DATABASE, Format("There is no geodatabase '%s'.", path(options->path).filename().native()));
   }
   options->file = std::filesystem::canonical(files[0]);
-  return S_OK;
 }
 
 const Guid& FactoryOf(std::string_view place) {
@@ -54,71 +51,67 @@ const Guid& FactoryOf(std::string_view place) {
   return std::filesystem::is_directory(place, error) ? kFolderGeodatabaseFactory : kGeoPackageFactory;
 }
 
-HRESULT Open(const Guid& factory, std::string_view place, StoreOptions options, IWorkspace** workspace) {
-  RETURN_IF_FAILED(Locate(factory, place, &options));
-  RETURN_IF_FAILED(FindFile(&options));
-  std::shared_ptr<Store> store;
-  RETURN_IF_FAILED(Store::Open(options, &store));
-  return store->At({}).CopyTo(workspace);
+ComPtr<IWorkspace> Open(const Guid& factory, std::string_view place, StoreOptions options) {
+  Locate(factory, place, &options);
+  FindFile(&options);
+  return Store::Open(options)->At({});
 }
 
 // Whoever makes the file or the folder first has it.
-HRESULT ClaimPlace(StoreOptions* options) {
+void ClaimPlace(StoreOptions* options) {
   const path place = options->path;
   CreateFolder(place.parent_path());
-  const auto refuse = [&](int reason) {
-    return Refuse(E_DATABASE, Format("'%s' cannot be created: %s.", place.filename().native(), std::strerror(reason)));
+  const auto fail = [&](int reason) {
+    Fail(E_DATABASE, Format("'%s' cannot be created: %s.", place.filename().native(), std::strerror(reason)));
   };
   if (options->factory == kFolderGeodatabaseFactory) {
-    if (mkdir(place.c_str(), 0777) != 0) return refuse(errno);
+    if (mkdir(place.c_str(), 0777) != 0) fail(errno);
     options->file = place / kFileInFolder;
   }
   const int file = open(options->file.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
-  if (file < 0) return refuse(errno);
+  if (file < 0) fail(errno);
   close(file);
   options->file = std::filesystem::canonical(options->file);
-  return S_OK;
 }
 
-HRESULT Create(const Guid& factory, std::string_view place, bool durable, IWorkspace** workspace) {
-  return GuardedOut(workspace, [&] {
-    StoreOptions options;
-    options.create = true;
-    options.durable = durable;
-    RETURN_IF_FAILED(Locate(factory, place, &options));
-    RETURN_IF_FAILED(ClaimPlace(&options));
-    std::shared_ptr<Store> store;
-    const HRESULT created = Guarded([&] { return Store::Open(options, &store); });
-    if (Succeeded(created)) return store->At({}).CopyTo(workspace);
+ComPtr<IWorkspace> Create(const Guid& factory, std::string_view place, bool durable) {
+  StoreOptions options;
+  options.create = true;
+  options.durable = durable;
+  Locate(factory, place, &options);
+  ClaimPlace(&options);
+  try {
+    return Store::Open(options)->At({});
+  } catch (...) {
     std::error_code ignored;
     std::filesystem::remove_all(options.path, ignored);
-    return created;
-  });
+    throw;
+  }
 }
 
 }  // namespace
 
-HRESULT OpenWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {
-  return GuardedOut(workspace,
-                    [&] { return Open(factory == kNullGuid ? FactoryOf(path) : factory, path, {}, workspace); });
+ComPtr<IWorkspace> OpenWorkspace(const Guid& factory, std::string_view path) {
+  return Open(factory == kNullGuid ? FactoryOf(path) : factory, path, {});
 }
 
-HRESULT OpenUntrustedWorkspace(std::string_view path, IWorkspace** workspace) {
-  return GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.untrusted = true}, workspace); });
+ComPtr<IWorkspace> OpenUntrustedWorkspace(std::string_view path) {
+  return Open(FactoryOf(path), path, {.untrusted = true});
 }
 
-HRESULT OpenWorkspaceAlone(std::string_view path, IWorkspace** workspace) {
-  const HRESULT opened = GuardedOut(workspace, [&] { return Open(FactoryOf(path), path, {.alone = true}, workspace); });
-  if (opened != E_DATA_LOCKED) return opened;
-  return Refuse(opened, "The file is in use. Stop the server or close the program that has it open.");
+ComPtr<IWorkspace> OpenWorkspaceAlone(std::string_view path) {
+  try {
+    return Open(FactoryOf(path), path, {.alone = true});
+  } catch (const HResultError& failure) {
+    if (failure.code != E_DATA_LOCKED) throw;
+    Fail(failure.code, "The file is in use. Stop the server or close the program that has it open.");
+  }
 }
 
-HRESULT CreateWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {
-  return Create(factory, path, true, workspace);
-}
+ComPtr<IWorkspace> CreateWorkspace(const Guid& factory, std::string_view path) { return Create(factory, path, true); }
 
-HRESULT CreateScratchWorkspace(const Guid& factory, std::string_view path, IWorkspace** workspace) {
-  return Create(factory, path, false, workspace);
+ComPtr<IWorkspace> CreateScratchWorkspace(const Guid& factory, std::string_view path) {
+  return Create(factory, path, false);
 }
 
 }  // namespace kelvo

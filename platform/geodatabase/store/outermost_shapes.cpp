@@ -24,20 +24,20 @@ uint32_t BigEndian(std::string_view bytes) {
 }
 
 // SQL has no way to ask for it but to read the whole index.
-HRESULT ReadIndexBounds(Store& store, const String& index, Envelope* bounds) {
-  CachedStatement root;
-  RETURN_IF_FAILED(store.Prepare("SELECT data FROM " + QuoteName(index + "_node") + " WHERE nodeno = 1", &root));
-  if (const HRESULT found = root->Step(); found != S_OK) return found;
+Envelope ReadIndexBounds(Store& store, const String& index) {
+  Envelope bounds;
+  CachedStatement root = store.Prepare("SELECT data FROM " + QuoteName(index + "_node") + " WHERE nodeno = 1");
+  if (!root->Next()) return bounds;
   const std::string_view node = root->Blob(0);
   const size_t end = node.size() < kCellsAt ? 0 : kCellsAt + kCellBytes * BigEndian(node.substr(kCountAt, 2));
   for (size_t cell = kCellsAt; cell < end && end <= node.size(); cell += kCellBytes) {
     const auto side = [&](size_t at) {
       return std::bit_cast<float>(BigEndian(node.substr(cell + kIdBytes + 4 * at, 4)));
     };
-    bounds->Include(side(0), side(2));
-    bounds->Include(side(1), side(3));
+    bounds.Include(side(0), side(2));
+    bounds.Include(side(1), side(3));
   }
-  return S_OK;
+  return bounds;
 }
 
 struct Side {
@@ -48,44 +48,39 @@ struct Side {
   int inwards;
 };
 
-// None reaches further than a row whose shape lies exactly there, however many others do. S_FALSE when no such row is
+// None reaches further than a row whose shape lies exactly there, however many others do. Nothing when no such row is
 // among the first.
-HRESULT FindRowAt(Store& store, const DatasetEntry& entry, const Side& side, int64_t* row) {
+std::optional<int64_t> FindRowAt(Store& store, const DatasetEntry& entry, const Side& side) {
   const Fields& fields = entry.table->fields;
   return store.QueryInteger(
       Format(
           "SELECT r.%1 FROM (SELECT id FROM %2 WHERE %3? LIMIT 4) o CROSS JOIN %4 r ON r.%1 = o.id WHERE %5(r.%6) = ?",
           QuoteName(fields[entry.table->objectId].name), QuoteName(entry.spatialIndex), side.reaches,
           QuoteName(entry.tableName), side.measure, QuoteName(fields[entry.table->shape].name)),
-      row, side.WithMargin(), side.limit);
+      side.WithMargin(), side.limit);
 }
 
 }  // namespace
 
-HRESULT AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sql) {
-  Envelope bounds;
+void AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sql) {
   *sql << " FROM " << QuoteName(entry.tableName);
-  if (!entry.spatialIndex.empty()) RETURN_IF_FAILED(ReadIndexBounds(store, entry.spatialIndex, &bounds));
-  if (bounds.IsEmpty() || !std::isfinite(bounds.Width() + bounds.Height())) return S_OK;
+  const Envelope bounds = entry.spatialIndex.empty() ? Envelope() : ReadIndexBounds(store, entry.spatialIndex);
+  if (bounds.IsEmpty() || !std::isfinite(bounds.Width() + bounds.Height())) return;
   const Side sides[] = {{"minx <= ", "ST_MinX", bounds.xMin, 1},
                         {"miny <= ", "ST_MinY", bounds.yMin, 1},
                         {"maxx >= ", "ST_MaxX", bounds.xMax, -1},
                         {"maxy >= ", "ST_MaxY", bounds.yMax, -1}};
   SqlText outermost;
   for (const Side& side : sides) {
-    int64_t row = 0;
-    const HRESULT found = FindRowAt(store, entry, side, &row);
-    RETURN_IF_FAILED(found);
     outermost.Separate(" UNION ALL ") << "SELECT ";
-    if (found == S_OK) {
-      outermost << std::to_string(row);
+    if (const std::optional<int64_t> row = FindRowAt(store, entry, side)) {
+      outermost << std::to_string(*row);
     } else {
       outermost << "id FROM " << QuoteName(entry.spatialIndex) << " WHERE " << side.reaches
                 << Cell::OfReal(side.WithMargin());
     }
   }
   *sql << " WHERE " << QuoteName(entry.table->fields[entry.table->objectId].name) << " IN (" << outermost << ")";
-  return S_OK;
 }
 
 }  // namespace kelvo

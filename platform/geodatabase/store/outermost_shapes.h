@@ -10,6 +10,6 @@ struct DatasetEntry;
 
 // Appends " FROM … WHERE …" with, among others, the rows whose shapes decide the extent of a class: a few where a
 // spatial index tells which, else all.
-HRESULT AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sql);
+void AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sql);
 
 }  // namespace kelvo

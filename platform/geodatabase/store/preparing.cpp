@@ -21,10 +21,10 @@ Store& StoreOf(IWorkspace* workspace) {
 
 std::vector<String> MendedTables(IWorkspace* workspace) { return StoreOf(workspace).History().State().mended; }
 
-HRESULT ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place) {
+void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place) {
   Workspace* own = Workspace::From(workspace);
-  if (!own || !place) return own ? E_POINTER : E_NOINTERFACE;
-  return Guarded([&] { return schema::ChangeClasses(*own, changes, place); });
+  if (!own) Fail(E_NOINTERFACE);
+  schema::ChangeClasses(*own, changes, place);
 }
 
 WriteWatch::WriteWatch(IWorkspace* workspace, std::function<bool(int64_t)> tell)

@@ -23,13 +23,12 @@ int32_t SubtypeOf(const TableInfo& info, const Cell* cells) {
 }
 
 // A value that the editor did not bring is not quoted: its field may be hidden.
-HRESULT CheckDomain(const Field& field, const Domain& domain, const Cell& cell, bool isGiven) {
-  Variant value;
-  RETURN_IF_FAILED(CellToVariant(cell, field.type, &value));
-  if (Allows(domain, value)) return S_OK;
+void CheckDomain(const Field& field, const Domain& domain, const Cell& cell, bool isGiven) {
+  const Variant value = CellToVariant(cell, field.type);
+  if (Allows(domain, value)) return;
   const String quoted = isGiven ? Format("'%s' ", value.AsText()) : "";
-  return RefuseRow(E_FIELD_VALUE, Format("The value %sof the field '%s' is outside its domain '%s'.", quoted,
-                                         field.name, domain.name));
+  FailRow(E_FIELD_VALUE,
+          Format("The value %sof the field '%s' is outside its domain '%s'.", quoted, field.name, domain.name));
 }
 
 bool Changes(const RowEdit& row, int field, const Cell* before) {
@@ -37,30 +36,28 @@ bool Changes(const RowEdit& row, int field, const Cell* before) {
 }
 
 // An update that changes nothing in the group passes, so rows with a retired combination stay editable.
-HRESULT CheckGroup(const TableInfo& info, const FieldGroup& group, int32_t subtype, bool newSubtype, const RowEdit& row,
-                   const Cell* before) {
+void CheckGroup(const TableInfo& info, const FieldGroup& group, int32_t subtype, bool newSubtype, const RowEdit& row,
+                const Cell* before) {
   const auto changes = [&](int field) { return Changes(row, field, before); };
-  if (!group.restrictive || (!newSubtype && std::ranges::none_of(group.fields, changes))) return S_OK;
+  if (!group.restrictive || (!newSubtype && std::ranges::none_of(group.fields, changes))) return;
   std::vector<Variant> values(group.fields.size());
   for (size_t i = 0; i < values.size(); ++i) {
-    RETURN_IF_FAILED(CellToVariant(row.cells[group.fields[i]], info.fields[group.fields[i]].type, &values[i]));
+    values[i] = CellToVariant(row.cells[group.fields[i]], info.fields[group.fields[i]].type);
   }
-  if (schema::AllowsCombination(info, group, subtype, values)) return S_OK;
-  return RefuseRow(E_FIELD_VALUE, Format("The values of the field group '%s' may not be combined.", group.name));
+  if (schema::AllowsCombination(info, group, subtype, values)) return;
+  FailRow(E_FIELD_VALUE, Format("The values of the field group '%s' may not be combined.", group.name));
 }
 
-HRESULT Calculate(const WritePlan::Rule& rule, const Cell& result, RowEdit* row) {
+void Calculate(const WritePlan::Rule& rule, const Cell& result, RowEdit* row) {
   const Field& field = row->entry->table->fields[rule.rule->field];
-  Variant value;
   String memory;
-  Cell cell;
-  if (Failed(CellToVariant(result, rule.expression->Type(), &value)) ||
-      Failed(VariantToCell(value, field.type, &memory, &cell))) {
-    return RefuseRow(E_FIELD_VALUE,
-                     Format("The result of the rule '%s' does not fit the field '%s'.", rule.rule->name, field.name));
+  const std::optional<Variant> value = TryCellToVariant(result, rule.expression->Type());
+  const std::optional<Cell> cell = value ? VariantToCell(*value, field.type, &memory) : std::nullopt;
+  if (!cell) {
+    FailRow(E_FIELD_VALUE,
+            Format("The result of the rule '%s' does not fit the field '%s'.", rule.rule->name, field.name));
   }
-  row->Fill(rule.rule->field, cell);
-  return S_OK;
+  row->Fill(rule.rule->field, *cell);
 }
 
 // A point may go into a column of multipoints, a box into one of polygons.
@@ -72,12 +69,12 @@ bool FitType(GeometryType wanted, Shape* shape) {
 
 }  // namespace
 
-HRESULT RefuseRow(HRESULT code, std::string_view text) {
+void FailRow(HRESULT code, std::string_view text) {
   ErrorInfo info;
   info.description = text;
   info.iid = kEditErrorId;
   SetErrorInfo(std::move(info));
-  return code;
+  Fail(code);
 }
 
 bool IsFaultOfRow(HRESULT failure) {
@@ -85,24 +82,24 @@ bool IsFaultOfRow(HRESULT failure) {
          failure != E_LOCK_CONFLICT;
 }
 
-HRESULT RefuseStoredShape(std::string_view className, int64_t id) {
-  return Refuse(E_INVALID_GEOMETRY, Format("The shape of row %d of %s is malformed.", id, className));
+void FailStoredShape(std::string_view className, int64_t id) {
+  Fail(E_INVALID_GEOMETRY, Format("The shape of row %d of %s is malformed.", id, className));
 }
 
-HRESULT CheckLength(const Field& field, const Cell& cell) {
+void CheckLength(const Field& field, const Cell& cell) {
   const auto most = static_cast<size_t>(field.length);
   if (field.type != FieldType::String || field.length <= 0 || cell.size <= most || CountChars(cell.View()) <= most) {
-    return S_OK;
+    return;
   }
-  return RefuseRow(E_FIELD_VALUE, Format("The field '%s' takes at most %d characters.", field.name, field.length));
+  FailRow(E_FIELD_VALUE, Format("The field '%s' takes at most %d characters.", field.name, field.length));
 }
 
-HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before) {
+void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before) {
   const int32_t subtype = SubtypeOf(info, row.cells.data());
   const bool newSubtype = !before || subtype != SubtypeOf(info, before);
   if (newSubtype && !info.subtypes.empty() && !info.FindSubtype(subtype)) {
-    return RefuseRow(E_FIELD_VALUE, Format("The value '%d' of the field '%s' is no subtype.", subtype,
-                                           info.fields[info.subtypeField].name));
+    FailRow(E_FIELD_VALUE,
+            Format("The value '%d' of the field '%s' is no subtype.", subtype, info.fields[info.subtypeField].name));
   }
   for (int position = 0; position < info.fields.Count(); ++position) {
     const Field& field = info.fields[position];
@@ -112,89 +109,70 @@ HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* befor
       // SQLite gives the id, and of a foreign table it may know a default that the catalogue does not.
       const bool comesLater = !before && (position == info.objectId || (!info.registered && !row.IsGiven(position)));
       if (field.nullable || !changes || comesLater) continue;
-      return RefuseRow(E_FIELD_VALUE, Format("The field '%s' needs a value.", field.name));
+      FailRow(E_FIELD_VALUE, Format("The field '%s' needs a value.", field.name));
     }
-    if (changes) RETURN_IF_FAILED(CheckLength(field, cell));
+    if (changes) CheckLength(field, cell);
     const DomainPtr domain = info.DomainOf(position, subtype);
     if (domain && (changes || (newSubtype && domain != info.DomainOf(position, SubtypeOf(info, before))))) {
-      RETURN_IF_FAILED(CheckDomain(field, *domain, cell, row.IsGiven(position)));
+      CheckDomain(field, *domain, cell, row.IsGiven(position));
     }
   }
-  for (const FieldGroup& group : info.fieldGroups) {
-    RETURN_IF_FAILED(CheckGroup(info, group, subtype, newSubtype, row, before));
-  }
-  return S_OK;
+  for (const FieldGroup& group : info.fieldGroups) CheckGroup(info, group, subtype, newSubtype, row, before);
 }
 
 RuleEnvironment::RuleEnvironment(Workspace& workspace) : m_workspace(workspace) {
   user = CurrentCaller().user;
-  readClass = [this](std::span<const Cell> arguments) {
-    Cell result;
-    ThrowIfFailed(ReadClass(arguments, &result));
-    return result;
-  };
-  ThrowIfFailed(workspace.GetStore().History().GetMoment(&m_utc));
+  readClass = [this](std::span<const Cell> arguments) { return ReadClass(arguments); };
+  m_utc = workspace.GetStore().History().GetMoment();
 }
 
-HRESULT RuleEnvironment::Evaluate(const WritePlan::Rule& rule, const Cell* row, Cell* result) {
+Cell RuleEnvironment::Evaluate(const WritePlan::Rule& rule, const Cell* row) {
   now = m_utc;
-  return GuardedOut(result, [&] {
-    return RuleZoneScope::InZone(rule.expression, rule.utcFields, rule.target)->Evaluate(row, *this);
-  });
+  return RuleZoneScope::InZone(rule.expression, rule.utcFields, rule.target)->Evaluate(row, *this);
 }
 
 // CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).
-HRESULT RuleEnvironment::ReadClass(std::span<const Cell> arguments, Cell* result) {
-  ComPtr<ITable> table;
-  RETURN_IF_FAILED(m_workspace.OpenTable(arguments[0].View(), table.Out()));
-  const ComPtr<IQueryFilter> filter = MakeFilter();
-  filter->Value() = WithKey(arguments[arguments.size() - 2].View(), arguments.back());
-  if (arguments.size() == 3) {
-    *result = Cell::OfInt(0);
-    return table->Count(filter, &result->i);
-  }
-  filter->Value().subFields = QuoteName(arguments[1].View());
-  filter->Value().count = 1;
-  RETURN_IF_FAILED(table->Search(filter, false, m_cursor.Out()));
-  const Cell* row = nullptr;
-  RETURN_IF_FAILED(m_cursor->Step(&row, nullptr));
-  *result = row ? row[0] : Cell();
-  return S_OK;
+Cell RuleEnvironment::ReadClass(std::span<const Cell> arguments) {
+  const ComPtr<ITable> table = m_workspace.OpenTable(arguments[0].View());
+  QueryFilter filter = WithKey(arguments[arguments.size() - 2].View(), arguments.back());
+  if (arguments.size() == 3) return Cell::OfInt(table->Count(filter));
+  filter.subFields = QuoteName(arguments[1].View());
+  filter.count = 1;
+  m_cursor = table->Search(filter, false);
+  const Cell* row = m_cursor->Next();
+  return row ? row[0] : Cell();
 }
 
 bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row) {
   return rule.subtype < 0 || rule.subtype == SubtypeOf(info, row);
 }
 
-HRESULT RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row) {
-  if (plan.rules.empty()) return S_OK;
+void RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row) {
+  if (plan.rules.empty()) return;
   RuleEnvironment environment(table.Owner());
   for (const WritePlan::Rule& step : plan.rules) {
     const AttributeRule& rule = *step.rule;
     const bool isDue = (rule.events & event) || (row->recalculates && rule.kind == RuleKind::Calculation);
     if (!isDue || !AppliesTo(rule, plan.Info(), row->cells.data())) continue;
-    Cell result;
-    RETURN_IF_FAILED(environment.Evaluate(step, row->cells.data(), &result));
+    const Cell result = environment.Evaluate(step, row->cells.data());
     if (rule.kind == RuleKind::Calculation) {
-      RETURN_IF_FAILED(Calculate(step, result, row));
+      Calculate(step, result, row);
     } else if (IsFalse(result)) {
-      return RefuseRow(E_FIELD_VALUE,
-                       rule.message.empty() ? Format("The rule '%s' refuses the row.", rule.name) : rule.message);
+      FailRow(E_FIELD_VALUE, rule.message.empty() ? Format("The rule '%s' refuses the row.", rule.name) : rule.message);
     }
   }
-  return S_OK;
 }
 
-HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes) {
+std::optional<String> EncodeShape(const DatasetEntry& entry, Shape shape) {
   const Field& field = entry.table->fields[entry.table->shape];
-  if (shape.type == GeometryType::None || (shape.IsEmpty() && field.nullable)) return S_FALSE;
+  if (shape.type == GeometryType::None || (shape.IsEmpty() && field.nullable)) return std::nullopt;
   if (!FitType(field.geometryType, &shape)) {
-    return RefuseRow(E_INVALID_GEOMETRY, Format("%s takes no shape of this type.", entry.name));
+    FailRow(E_INVALID_GEOMETRY, Format("%s takes no shape of this type.", entry.name));
   }
   const bool wasEmpty = shape.IsEmpty();
-  RETURN_IF_FAILED(Guarded([&] { Project(&shape, entry.reference); }));
+  Project(&shape, entry.reference);
   if (shape.IsEmpty() && !wasEmpty) {
-    return RefuseRow(E_INVALID_GEOMETRY, Format("The shape has no place in the spatial reference of %s.", entry.name));
+    FailRow(E_INVALID_GEOMETRY, Format("The shape has no place in the spatial reference of %s.", entry.name));
   }
   // Other programs must be able to read it afterwards.
   shape.SetDimensions(entry.optionalZ ? shape.hasZ : field.hasZ, entry.optionalM ? shape.hasM : field.hasM, 0);
@@ -205,10 +183,12 @@ HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes) {
   const bool takesBoth = EqualNoCase(entry.geometryType, "GEOMETRY") || shape.type == GeometryType::MultiPatch;
   const size_t pieces = shape.type == GeometryType::Polygon ? shape.OuterRingCount() : shape.PartCount();
   if (pieces > 1 && !takesSeveral && !takesBoth) {
-    return RefuseRow(E_INVALID_GEOMETRY, Format("%s takes only shapes of one part.", entry.name));
+    FailRow(E_INVALID_GEOMETRY, Format("%s takes only shapes of one part.", entry.name));
   }
   const bool several = takesSeveral || shape.type == GeometryType::Multipoint;
-  return Guarded([&] { WriteStored(shape, entry.srsId, bytes, several ? StoredForm::multi : StoredForm::single); });
+  String bytes;
+  WriteStored(shape, entry.srsId, &bytes, several ? StoredForm::multi : StoredForm::single);
+  return bytes;
 }
 
 }  // namespace kelvo

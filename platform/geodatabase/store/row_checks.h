@@ -7,30 +7,30 @@ namespace kelvo {
 
 class Workspace;
 
-// Refuse, with the label of a row that was refused on its way into a table.
-HRESULT RefuseRow(HRESULT code, std::string_view text);
+// Fail, with the label of a row that was refused on its way into a table.
+[[noreturn]] void FailRow(HRESULT code, std::string_view text);
 // Whether a row was refused for what it holds; any other failure of a write ends the whole edit.
 bool IsFaultOfRow(HRESULT failure);
 // E_INVALID_GEOMETRY for stored bytes that cannot be read.
-HRESULT RefuseStoredShape(std::string_view className, int64_t id);
+[[noreturn]] void FailStoredShape(std::string_view className, int64_t id);
 
 // Whether a text is short enough for its field.
-HRESULT CheckLength(const Field& field, const Cell& cell);
+void CheckLength(const Field& field, const Cell& cell);
 // Nulls, lengths, subtype, domains and field groups. Of a stored row (`before`) only what changes: old faults hinder no
 // edit.
-HRESULT CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before);
+void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before);
 
-// What the expression of a rule may ask for: the user, the moment of the edit, other classes. Making it may throw.
+// What the expression of a rule may ask for: the user, the moment of the edit, other classes.
 class RuleEnvironment : public SqlEnvironment {
  public:
   explicit RuleEnvironment(Workspace& workspace);
   RuleEnvironment(const RuleEnvironment&) = delete;
   RuleEnvironment& operator=(const RuleEnvironment&) = delete;
 
-  HRESULT Evaluate(const WritePlan::Rule& rule, const Cell* row, Cell* result);
+  Cell Evaluate(const WritePlan::Rule& rule, const Cell* row);
 
  private:
-  HRESULT ReadClass(std::span<const Cell> arguments, Cell* result);
+  Cell ReadClass(std::span<const Cell> arguments);
 
   Workspace& m_workspace;
   Moment m_utc = 0;
@@ -43,9 +43,9 @@ bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row
 inline bool IsFalse(const Cell& condition) { return condition.kind == Cell::Int && condition.i == 0; }
 
 // The calculations and constraints for that event, in their order.
-HRESULT RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row);
+void RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row);
 
-// The bytes that the class stores for a shape; S_FALSE when it stores null.
-HRESULT EncodeShape(const DatasetEntry& entry, Shape shape, String* bytes);
+// The bytes that the class stores for a shape; nothing when it stores null.
+std::optional<String> EncodeShape(const DatasetEntry& entry, Shape shape);
 
 }  // namespace kelvo

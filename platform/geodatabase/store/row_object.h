@@ -18,29 +18,29 @@ class Row final : public Object<IRow> {
   void Fill(const Cell* cells, int64_t id);
   bool BelongsTo(Table& table) const { return m_table.Get() == &table; }
   // Inserts a copy; the row stays what it was, but shows what the geodatabase filled in.
-  HRESULT InsertCopy(bool keepId, int64_t* id);
+  int64_t InsertCopy(bool keepId);
   // Writes the fields that were put into the stored row with that id.
-  HRESULT StoreAs(int64_t id);
+  void StoreAs(int64_t id);
 
   int64_t Id() noexcept override { return m_id; }
   const Fields& GetFields() noexcept override { return m_layout->GetFields(); }
-  HRESULT GetTable(ITable** table) noexcept override { return m_table.CopyTo(table); }
-  HRESULT GetValue(int field, Variant* value) noexcept override;
-  HRESULT PutValue(int field, const Variant& value) noexcept override;
-  HRESULT PutRaw(int field, const Variant& value) noexcept override;
-  HRESULT CopyFrom(IRow* source) noexcept override;
-  HRESULT GetShape(Shape* shape) noexcept override;
-  HRESULT PutShape(const Shape& shape) noexcept override;
-  HRESULT ProjectShape(ISpatialReference* reference) noexcept override;
-  HRESULT Reset(int32_t subtype) noexcept override;
-  HRESULT Store() noexcept override;
-  HRESULT Delete() noexcept override;
-  HRESULT Split(const Shape& cutter, std::vector<ComPtr<IRow>>* made) noexcept override;
+  ComPtr<ITable> GetTable() override { return m_table; }
+  Variant GetValue(int field) override;
+  void PutValue(int field, const Variant& value) override;
+  void PutRaw(int field, const Variant& value) override;
+  void CopyFrom(IRow* source) override;
+  std::optional<Shape> GetShape() override;
+  void PutShape(const Shape& shape) override;
+  void ProjectShape(ISpatialReference* reference) override;
+  void Reset(int32_t subtype) override;
+  void Store() override;
+  void Delete() override;
+  std::vector<ComPtr<IRow>> Split(const Shape& cutter) override;
 
  private:
   const TableInfo& Info() const { return *m_layout->entry->table; }
-  HRESULT CheckColumn(int column) const;
-  HRESULT Put(int column, const Variant& value);
+  void CheckColumn(int column) const;
+  void Put(int column, const Variant& value);
   void Give(int column, const Cell& cell);
   void ShowStored(const RowEdit& edit, bool onlyFilled);
 

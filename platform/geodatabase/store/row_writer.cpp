@@ -39,13 +39,12 @@ class Edit {
  public:
   explicit Edit(Store& store) : m_change(store) {}
 
-  HRESULT Start() { return m_change.Start(); }
+  void Start() { m_change.Start(); }
   void Add(Notice notice) { m_notices.push_back(std::move(notice)); }
 
-  HRESULT Commit() {
-    RETURN_IF_FAILED(m_change.Commit());
+  void Commit() {
+    m_change.Commit();
     for (const Notice& notice : m_notices) Ignore((notice.sink.Get()->*notice.event)(notice.row));
-    return S_OK;
   }
 
  private:
@@ -58,29 +57,30 @@ class RowWriter {
  public:
   RowWriter(Table& table, Edit& edit) : m_table(table), m_store(table.GetStore()), m_edit(edit) {}
 
-  HRESULT Insert(RowEdit* row, bool keepId, int64_t* id) {
-    RETURN_IF_FAILED(Begin(row));
+  int64_t Insert(RowEdit* row, bool keepId) {
+    Begin(row);
     const int globalId = Info().globalId;
     if (globalId >= 0 && !HasGiven(globalId)) row->Fill(globalId, Cell::OfText(GuidText(NextGlobalId())));
-    RETURN_IF_FAILED(keepId ? KeepId() : NewId());
-    if (Info().registered) RETURN_IF_FAILED(FillComputedDefaults());
-    RETURN_IF_FAILED(CompleteRow(m_table, *m_plan, row, nullptr));
-    RETURN_IF_FAILED(Info().registered ? Run(m_plan->insertAll, m_plan->layout->classFields) : InsertForeign());
+    keepId ? KeepId() : NewId();
+    if (Info().registered) FillComputedDefaults();
+    CompleteRow(m_table, *m_plan, row, nullptr);
+    Info().registered ? Run(m_plan->insertAll, m_plan->layout->classFields) : InsertForeign();
     if (row->cells[Info().objectId].IsNull())
       row->Fill(Info().objectId, Cell::OfInt(m_store.Connection().LastInsertId()));
-    *id = row->cells[Info().objectId].i;
-    if (!Info().registered) RETURN_IF_FAILED(ReadBack(*id));
-    return Finish({&m_table, *id, nullptr, row->cells.data()});
+    const int64_t id = row->cells[Info().objectId].i;
+    if (!Info().registered) ReadBack(id);
+    Finish({&m_table, id, nullptr, row->cells.data()});
+    return id;
   }
 
-  HRESULT Update(int64_t id, RowEdit* row) {
-    RETURN_IF_FAILED(Begin(row));
+  void Update(int64_t id, RowEdit* row) {
+    Begin(row);
     for (int fixed : {Info().objectId, m_plan->creator, m_plan->created}) {
       if (fixed >= 0) row->origins[fixed] = Origin::None;
     }
     if (Info().globalId >= 0 && !HasGiven(Info().globalId)) row->origins[Info().globalId] = Origin::None;
-    RETURN_IF_FAILED(ReadStoredValues(id));
-    RETURN_IF_FAILED(CompleteRow(m_table, *m_plan, row, row->stored.Cells()));
+    if (!ReadStoredValues(id)) FailMissingRow(Info(), id);
+    CompleteRow(m_table, *m_plan, row, row->stored.Cells());
     std::vector<int> fields;
     String sql;
     for (int field : m_plan->layout->classFields) {
@@ -88,21 +88,22 @@ class RowWriter {
       sql += (fields.empty() ? " SET " : ", ") + QuoteName(Info().fields[field].name) + " = ?";
       fields.push_back(field);
     }
-    if (fields.empty()) return S_OK;
+    if (fields.empty()) return;
     fields.push_back(Info().objectId);
-    RETURN_IF_FAILED(Run("UPDATE " + m_plan->source.target + sql + " WHERE " + m_plan->idColumn + " = ?", fields));
-    return Finish({&m_table, id, row->stored.Cells(), row->cells.data()});
+    Run("UPDATE " + m_plan->source.target + sql + " WHERE " + m_plan->idColumn + " = ?", fields);
+    Finish({&m_table, id, row->stored.Cells(), row->cells.data()});
   }
 
-  HRESULT Delete(int64_t id, std::vector<RowAddress>* dependents) {
+  bool Delete(int64_t id, std::vector<RowAddress>* dependents) {
     RowEdit row(m_table.Entry());
-    RETURN_IF_FAILED(Begin(&row));
-    RETURN_IF_FAILED(ReadStoredValues(id));
-    RETURN_IF_FAILED(RunRules(m_table, *m_plan, kOnDelete, &row));
+    Begin(&row);
+    if (!ReadStoredValues(id)) return false;
+    RunRules(m_table, *m_plan, kOnDelete, &row);
     const int idField[] = {Info().objectId};
-    RETURN_IF_FAILED(Run("DELETE FROM " + m_plan->source.target + " WHERE " + m_plan->idColumn + " = ?", idField));
-    RETURN_IF_FAILED(AddDependentRows(m_table, row.stored.Cells(), dependents));
-    return Finish({&m_table, id, row.stored.Cells(), nullptr});
+    Run("DELETE FROM " + m_plan->source.target + " WHERE " + m_plan->idColumn + " = ?", idField);
+    AddDependentRows(m_table, row.stored.Cells(), dependents);
+    Finish({&m_table, id, row.stored.Cells(), nullptr});
+    return true;
   }
 
  private:
@@ -110,107 +111,104 @@ class RowWriter {
   bool HasGiven(int field) const { return m_row->IsGiven(field) && !m_row->cells[field].IsNull(); }
 
   // A short statement is over before SQLite looks at the clock.
-  HRESULT Begin(RowEdit* row) {
-    RETURN_IF_FAILED(CheckDeadline());
-    RETURN_IF_FAILED(m_table.GetWritePlan(&m_plan));
+  void Begin(RowEdit* row) {
+    ThrowIfFailed(CheckDeadline());
+    m_plan = m_table.GetWritePlan();
     m_row = row;
     row->MoveTo(m_plan->entry);
-    return S_OK;
   }
 
-  HRESULT ReadStoredValues(int64_t id) {
-    RETURN_IF_FAILED(ReadRow(m_table, m_plan->layout, id, &m_row->stored));
+  bool ReadStoredValues(int64_t id) {
+    std::optional<RowValues> stored = FindRow(m_table, m_plan->layout, id);
+    if (!stored) return false;
+    m_row->stored = std::move(*stored);
     for (int field : m_plan->layout->classFields) {
       if (m_row->origins[field] == Origin::None) m_row->cells[field] = m_row->stored[field];
     }
-    return S_OK;
+    return true;
   }
 
-  HRESULT NewId() {
-    int64_t id = 0;
-    if (m_plan->drawsIds) RETURN_IF_FAILED(DrawIds(m_store, *m_plan->entry, 1, &id));
-    m_row->Fill(Info().objectId, m_plan->drawsIds ? Cell::OfInt(id) : Cell());
-    return S_OK;
+  void NewId() {
+    m_row->Fill(Info().objectId, m_plan->drawsIds ? Cell::OfInt(DrawIds(m_store, *m_plan->entry, 1)) : Cell());
   }
 
-  HRESULT KeepId() {
+  void KeepId() {
     const Cell& id = m_row->cells[Info().objectId];
     if (id.kind != Cell::Int || id.i < 1 || id.i > kHighestObjectId) {
-      return RefuseRow(E_FIELD_VALUE, Format("The field '%s' needs an id from 1 to %d.",
-                                             Info().fields[Info().objectId].name, kHighestObjectId));
+      FailRow(E_FIELD_VALUE, Format("The field '%s' needs an id from 1 to %d.", Info().fields[Info().objectId].name,
+                                    kHighestObjectId));
     }
-    bool used = false;
     const std::string_view globalId = Info().globalId >= 0 ? m_row->cells[Info().globalId].View() : "";
-    RETURN_IF_FAILED(m_store.History().IsIdOfOtherRow(Info(), id.i, globalId, &used));
-    if (!used && m_plan->drawsIds) RETURN_IF_FAILED(HasRow(id.i, &used));
-    if (used) return RefuseRow(E_FIELD_VALUE, Format("The object id %d is in use in %s.", id.i, Info().name));
-    return m_plan->drawsIds ? RaiseSequence(m_store, *m_plan->entry, id.i) : S_OK;
+    if (m_store.History().IsIdOfOtherRow(Info(), id.i, globalId) || (m_plan->drawsIds && HasRow(id.i))) {
+      FailRow(E_FIELD_VALUE, Format("The object id %d is in use in %s.", id.i, Info().name));
+    }
+    if (m_plan->drawsIds) RaiseSequence(m_store, *m_plan->entry, id.i);
   }
 
   // The view of a branch has no key that would refuse the id.
-  HRESULT HasRow(int64_t id, bool* has) {
+  bool HasRow(int64_t id) {
     const String sameId = " WHERE " + m_plan->idColumn + " = ?1";
-    int64_t found = 0;
-    RETURN_IF_FAILED(m_store.QueryInteger("SELECT 1 FROM " + QuoteName(m_plan->entry->tableName) + sameId +
-                                              " UNION ALL SELECT 1 FROM " + m_plan->source.name + sameId,
-                                          &found, id));
-    *has = found != 0;
-    return S_OK;
+    return m_store
+        .QueryInteger("SELECT 1 FROM " + QuoteName(m_plan->entry->tableName) + sameId + " UNION ALL SELECT 1 FROM " +
+                          m_plan->source.name + sameId,
+                      id)
+        .has_value();
   }
 
   // Those of a table that another program made. The view of a branch would not compute them.
-  HRESULT FillComputedDefaults() {
+  void FillComputedDefaults() {
     for (const auto& [field, sql] : m_plan->entry->computedDefaults) {
       if (m_row->IsGiven(field) || !m_row->cells[field].IsNull()) continue;
-      CachedStatement statement;
-      RETURN_IF_FAILED(m_store.Prepare("SELECT " + sql, &statement));
-      RETURN_IF_FAILED(statement->Step());
+      CachedStatement statement = m_store.Prepare("SELECT " + sql);
+      statement->Next();
       const FieldType type = Info().fields[field].type;
       String memory;
-      Cell cell;
-      RETURN_IF_FAILED(VariantToCell(schema::ValueAt(*statement, 0, type), type, &memory, &cell));
-      m_row->Fill(field, cell);
+      const std::optional<Cell> cell = VariantToCell(schema::ValueAt(*statement, 0, type), type, &memory);
+      if (!cell) Fail(E_FIELD_VALUE);
+      m_row->Fill(field, *cell);
     }
-    return S_OK;
   }
 
   // A foreign table may have defaults, computed columns and triggers of its own: they get their turn.
-  HRESULT InsertForeign() {
+  void InsertForeign() {
     std::vector<int> fields;
     for (int field : m_plan->layout->classFields) {
       const bool hasValue = !m_row->cells[field].IsNull() && Info().fields[field].editable;
       if (field == Info().objectId || m_row->IsGiven(field) || hasValue) fields.push_back(field);
     }
-    return Run(InsertStatement(*m_plan, fields), fields);
+    Run(InsertStatement(*m_plan, fields), fields);
   }
 
-  HRESULT ReadBack(int64_t id) {
-    RETURN_IF_FAILED(ReadRow(m_table, m_plan->layout, id, &m_row->stored));
+  void ReadBack(int64_t id) {
+    std::optional<RowValues> stored = FindRow(m_table, m_plan->layout, id);
+    if (!stored) FailMissingRow(Info(), id);
+    m_row->stored = std::move(*stored);
     for (int field : m_plan->layout->classFields) {
       if (m_row->cells[field].IsNull() && !m_row->stored[field].IsNull()) m_row->Fill(field, m_row->stored[field]);
     }
-    return S_OK;
   }
 
   // The statement has a parameter for each of the fields.
-  HRESULT Run(std::string_view sql, std::span<const int> fields) {
+  void Run(std::string_view sql, std::span<const int> fields) {
     assert(m_store.InUnit());
-    RETURN_IF_FAILED(m_store.History().BeforeWrite(Info(), m_table.Owner().State()));
-    CachedStatement statement;
-    RETURN_IF_FAILED(m_store.Prepare(sql, &statement));
+    m_store.History().BeforeWrite(Info(), m_table.Owner().State());
+    CachedStatement statement = m_store.Prepare(sql);
     int parameter = 0;
-    for (int field : fields) RETURN_IF_FAILED(BindCell(*statement, ++parameter, m_row->cells[field]));
-    const HRESULT result = statement->Run();
-    // A constraint or a trigger of another program may have SQLite pass over the row without a word.
-    if (Succeeded(result) && m_plan->source.changed.empty() && m_store.Connection().Changes() == 0) {
-      return RefuseRow(E_FIELD_VALUE, Format("A constraint or trigger of %s ignores the edit.", Info().name));
+    for (int field : fields) BindCell(*statement, ++parameter, m_row->cells[field]);
+    try {
+      ThrowIfFailed(statement->Run());
+    } catch (const HResultError& failure) {
+      if (failure.code == E_FIELD_VALUE) FailRow(failure.code, failure.text);
+      throw;
     }
-    if (result != E_FIELD_VALUE) return result;
-    return RefuseRow(result, TakeErrorInfo().value_or(ErrorInfo()).description);
+    // A constraint or a trigger of another program may have SQLite pass over the row without a word.
+    if (m_plan->source.changed.empty() && m_store.Connection().Changes() == 0) {
+      FailRow(E_FIELD_VALUE, Format("A constraint or trigger of %s ignores the edit.", Info().name));
+    }
   }
 
-  HRESULT Finish(const RowChange& change) {
-    RETURN_IF_FAILED(FollowChange(m_table, *m_plan, change));
+  void Finish(const RowChange& change) {
+    FollowChange(m_table, *m_plan, change);
     const auto event = !change.before  ? &ITableEvents::OnCreate
                        : !change.after ? &ITableEvents::OnDelete
                                        : &ITableEvents::OnChange;
@@ -220,7 +218,6 @@ class RowWriter {
       row->Fill(change.after ? change.after : change.before, change.id);
       m_edit.Add({listener.sink, event, row});
     }
-    return S_OK;
   }
 
   Table& m_table;
@@ -255,57 +252,51 @@ void RowEdit::MoveTo(const DatasetEntryPtr& changed) {
   *this = std::move(moved);
 }
 
-HRESULT InsertRow(Table& table, RowEdit* row, bool keepId, int64_t* id) {
+int64_t InsertRow(Table& table, RowEdit* row, bool keepId) {
   Edit edit(table.GetStore());
-  RETURN_IF_FAILED(edit.Start());
-  int64_t given = -1;
-  RETURN_IF_FAILED(RowWriter(table, edit).Insert(row, keepId, &given));
-  RETURN_IF_FAILED(edit.Commit());
-  if (id) *id = given;
-  return S_OK;
+  edit.Start();
+  const int64_t id = RowWriter(table, edit).Insert(row, keepId);
+  edit.Commit();
+  return id;
 }
 
-HRESULT UpdateRow(Table& table, int64_t id, RowEdit* row) {
+void UpdateRow(Table& table, int64_t id, RowEdit* row) {
   Edit edit(table.GetStore());
-  RETURN_IF_FAILED(edit.Start());
-  RETURN_IF_FAILED(RowWriter(table, edit).Update(id, row));
-  return edit.Commit();
+  edit.Start();
+  RowWriter(table, edit).Update(id, row);
+  edit.Commit();
 }
 
 // A list in place of recursion: a class may be composed of itself to any depth, and in circles.
-HRESULT DeleteRow(Table& table, int64_t id) {
+bool DeleteRow(Table& table, int64_t id) {
   Edit edit(table.GetStore());
-  RETURN_IF_FAILED(edit.Start());
+  edit.Start();
   std::vector<RowAddress> dependents;
-  RETURN_IF_FAILED(RowWriter(table, edit).Delete(id, &dependents));
+  if (!RowWriter(table, edit).Delete(id, &dependents)) return false;
   for (size_t next = 0; next < dependents.size(); ++next) {
     const RowAddress row = dependents[next];
-    const HRESULT deleted = RowWriter(*row.table, edit).Delete(row.id, &dependents);
-    if (deleted != E_NO_SUCH_ROW) RETURN_IF_FAILED(deleted);
-    if (deleted == E_NO_SUCH_ROW) ClearErrorInfo();
+    RowWriter(*row.table, edit).Delete(row.id, &dependents);
   }
-  return edit.Commit();
+  edit.Commit();
+  return true;
 }
 
-HRESULT ReadRow(Table& table, const RowLayoutPtr& layout, int64_t id, RowValues* values) {
+void FailMissingRow(const TableInfo& info, int64_t id) {
+  Fail(E_NO_SUCH_ROW, Format("%s has no row with the object id %d.", info.name, id));
+}
+
+std::optional<RowValues> FindRow(Table& table, const RowLayoutPtr& layout, int64_t id) {
   const TableInfo& info = *layout->entry->table;
-  TableSource source;
-  RETURN_IF_FAILED(table.GetSource(&source));
-  if (info.objectId >= 0) {
-    String sql;
-    for (const Field& field : info.fields) sql += (sql.empty() ? "SELECT " : ", ") + QuoteName(field.name);
-    sql += " FROM " + source.name + " WHERE " + QuoteName(info.fields[info.objectId].name) + " = ?";
-    CachedStatement statement;
-    RETURN_IF_FAILED(table.GetStore().Prepare(sql, &statement, id));
-    const HRESULT stepped = statement->Step();
-    RETURN_IF_FAILED(stepped);
-    if (stepped == S_OK) {
-      *values = RowValues(layout->Count());
-      values->PutAll(CellReader(layout).Read(*statement));
-      return S_OK;
-    }
-  }
-  return Refuse(E_NO_SUCH_ROW, Format("%s has no row with the object id %d.", info.name, id));
+  const TableSource source = table.GetSource();
+  if (info.objectId < 0) return std::nullopt;
+  String sql;
+  for (const Field& field : info.fields) sql += (sql.empty() ? "SELECT " : ", ") + QuoteName(field.name);
+  sql += " FROM " + source.name + " WHERE " + QuoteName(info.fields[info.objectId].name) + " = ?";
+  CachedStatement statement = table.GetStore().Prepare(sql, id);
+  if (!statement->Next()) return std::nullopt;
+  std::optional<RowValues> values(layout->Count());
+  values->PutAll(CellReader(layout).Read(*statement));
+  return values;
 }
 
 }  // namespace kelvo

@@ -5,8 +5,7 @@
 
 #include "geodatabase/store/row_values.h"
 
-// All writing of rows ends here. Each call is whole or absent, inside the open unit of work or one of its own. They
-// may throw.
+// All writing of rows ends here. Each call is whole or absent, inside the open unit of work or one of its own.
 namespace kelvo {
 
 class Table;
@@ -37,13 +36,16 @@ struct RowEdit {
 };
 
 // A global id and tracking values that are given stay. The object id stays only with `keepId`.
-HRESULT InsertRow(Table& table, RowEdit* row, bool keepId, int64_t* id);
-// Writes the fields that are given, but never the object id or the creator. Both: E_NO_SUCH_ROW.
-HRESULT UpdateRow(Table& table, int64_t id, RowEdit* row);
-// With its attachments, its parts by composite relationships, and its pairs in the tables of relationships.
-HRESULT DeleteRow(Table& table, int64_t id);
+int64_t InsertRow(Table& table, RowEdit* row, bool keepId);
+// Writes the fields that are given, but never the object id or the creator. E_NO_SUCH_ROW.
+void UpdateRow(Table& table, int64_t id, RowEdit* row);
+// With its attachments, its parts by composite relationships, and its pairs in the tables of relationships. False when
+// there is no such row.
+bool DeleteRow(Table& table, int64_t id);
+// E_NO_SUCH_ROW.
+[[noreturn]] void FailMissingRow(const TableInfo& info, int64_t id);
 
-// All fields as they are stored; E_NO_SUCH_ROW.
-HRESULT ReadRow(Table& table, const RowLayoutPtr& layout, int64_t id, RowValues* values);
+// All fields as they are stored, if the row is there.
+std::optional<RowValues> FindRow(Table& table, const RowLayoutPtr& layout, int64_t id);
 
 }  // namespace kelvo

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <limits>
 
-#include "com/error_info.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/cursors.h"
 #include "geodatabase/store/table_object.h"
@@ -31,18 +30,16 @@ bool FindQuotedFields(std::string_view list, const Fields& fields, std::vector<i
   return false;
 }
 
-HRESULT SelectListed(const SearchedClass& searched, const QueryFilter& filter, RowLayout* layout, SqlText* columns) {
+void SelectListed(const SearchedClass& searched, const QueryFilter& filter, RowLayout* layout, SqlText* columns) {
   const Fields& fields = searched.Info().fields;
   if (std::vector<int> named; !filter.distinct && FindQuotedFields(filter.subFields, fields, &named)) {
     for (const int position : named) {
       layout->Add(fields[position], position);
       columns->Separate(", ") << searched.Column(position);
     }
-    return S_OK;
+    return;
   }
-  std::vector<SelectItem> items;
-  RETURN_IF_FAILED(ParseFieldList(filter.subFields, fields, &items));
-  for (const SelectItem& item : items) {
+  for (const SelectItem& item : ParseFieldList(filter.subFields, fields)) {
     const int plain = item.expression->PlainField();
     const auto& taken = layout->classFields;
     const bool isField = plain >= 0 && item.name == fields[plain].name;
@@ -53,11 +50,10 @@ HRESULT SelectListed(const SearchedClass& searched, const QueryFilter& filter, R
     plain >= 0 && !filter.distinct ? *columns << searched.Column(plain)
                                    : *columns << Comparable(InZone(item.expression, filter.dates));
   }
-  return S_OK;
 }
 
 // The query up to its FROM.
-HRESULT SelectColumns(const SearchedClass& searched, const QueryFilter& filter, RowQuery* query) {
+RowQuery SelectColumns(const SearchedClass& searched, const QueryFilter& filter) {
   const TableInfo& info = searched.Info();
   std::shared_ptr<RowLayout> layout;
   SqlText columns;
@@ -67,17 +63,16 @@ HRESULT SelectColumns(const SearchedClass& searched, const QueryFilter& filter, 
   } else {
     layout = std::make_shared<RowLayout>();
     layout->entry = searched.entry;
-    RETURN_IF_FAILED(SelectListed(searched, filter, layout.get(), &columns));
+    SelectListed(searched, filter, layout.get(), &columns);
   }
   if (layout->shape >= 0 && layout->GetFields()[layout->shape].geometryType == GeometryType::Any) {
     layout->ownFields = Fields(layout->GetFields());
     (*layout->ownFields)[layout->shape].geometryType = filter.geometryType;
   }
-  RETURN_IF_FAILED(SetOutputReference(filter, layout.get()));
-  query->layout = layout;
-  query->dates = filter.dates;
-  query->sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << columns;
-  return S_OK;
+  SetOutputReference(filter, layout.get());
+  RowQuery query{.layout = std::move(layout), .sql = {}, .dates = filter.dates};
+  query.sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << columns;
+  return query;
 }
 
 void SelectId(const SearchedClass& searched, RowQuery* query) {
@@ -88,10 +83,10 @@ void SelectId(const SearchedClass& searched, RowQuery* query) {
 }
 
 // Rows that the order leaves equal come by their ids, distinct ones by their values, so that pages fit together.
-HRESULT AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& filter, int columns, SqlText* sql) {
+void AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& filter, int columns, SqlText* sql) {
   const TableInfo& info = searched.Info();
   std::vector<OrderItem> items;
-  if (!Trim(filter.orderBy).empty()) RETURN_IF_FAILED(ParseOrderBy(filter.orderBy, info.fields, &items));
+  if (!Trim(filter.orderBy).empty()) items = ParseOrderBy(filter.orderBy, info.fields);
   SqlText order;
   bool byId = false;
   for (const OrderItem& item : items) {
@@ -106,32 +101,26 @@ HRESULT AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& fil
   if (!order.IsEmpty()) *sql << " ORDER BY " << order;
   const bool oneMore = filter.oneMore && filter.count >= 0 && filter.count < std::numeric_limits<int64_t>::max();
   AppendPage(filter.offset, filter.count + oneMore, sql);
-  return S_OK;
 }
 
 // Whether the state is another than the plain table's, a search reads all of it, and few rows differ.
-HRESULT ScansNearlyPlainRows(const SearchedClass& searched, const QueryFilter& filter, bool* few) {
-  *few = false;
+bool ScansNearlyPlainRows(const SearchedClass& searched, const QueryFilter& filter) {
   const bool seeks = filter.ids || filter.geometry || !filter.keyField.empty() || !filter.text.empty();
-  if (seeks || searched.source.changed.empty()) return S_OK;
+  if (seeks || searched.source.changed.empty()) return false;
   constexpr int64_t kFew = 1000, kShare = 20;
   Store& store = searched.table->GetStore();
-  int64_t rows = 0, changed = 0;
-  RETURN_IF_FAILED(store.Edits().GetRowCount(*searched.entry, &rows));
-  const int64_t most = std::max(kFew, rows / kShare);
-  RETURN_IF_FAILED(store.QueryInteger("SELECT count(*) FROM (SELECT 1 FROM (" + searched.source.changed + ") LIMIT ?)",
-                                      &changed, most + 1));
-  *few = changed <= most;
-  return S_OK;
+  const int64_t most = std::max(kFew, store.Edits().GetRowCount(*searched.entry) / kShare);
+  return *store.QueryInteger("SELECT count(*) FROM (SELECT 1 FROM (" + searched.source.changed + ") LIMIT ?)",
+                             most + 1) <= most;
 }
 
 // Counts in the plain table, and then those rows anew that may differ there.
-HRESULT AppendCountByDifference(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+void AppendCountByDifference(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
   SearchedClass plain = searched;
   plain.source = {.name = QuoteName(searched.entry->tableName), .changed = {}, .target = {}};
   SqlText inPlain, inState;
-  RETURN_IF_FAILED(AppendCriteria(plain, filter, &inPlain));
-  RETURN_IF_FAILED(AppendCriteria(searched, filter, &inState));
+  AppendCriteria(plain, filter, &inPlain);
+  AppendCriteria(searched, filter, &inState);
   const String changed = searched.IdColumn() + " IN (" + searched.source.changed + ")";
   *sql << "SELECT (SELECT count(*) FROM " << plain.source.name;
   if (!inPlain.IsEmpty()) *sql << " WHERE " << inPlain;
@@ -140,93 +129,81 @@ HRESULT AppendCountByDifference(const SearchedClass& searched, const QueryFilter
   *sql << ") + (SELECT count(*) FROM (SELECT 1 FROM " << searched.source.name << " WHERE " << changed;
   if (!inState.IsEmpty()) *sql << " AND " << inState;
   *sql << " LIMIT -1))";
-  return S_OK;
 }
 
-HRESULT ReadIds(const SearchedClass& searched, const QueryFilter& filter, bool paged, std::vector<int64_t>* ids) {
-  if (!searched.HasId()) return Refuse(E_INVALIDARG, Format("%s has no object ids.", searched.entry->name));
+std::vector<int64_t> ReadIds(const SearchedClass& searched, const QueryFilter& filter, bool paged) {
+  if (!searched.HasId()) Fail(E_INVALIDARG, Format("%s has no object ids.", searched.entry->name));
   SqlText sql;
   sql << "SELECT " << searched.IdColumn();
-  RETURN_IF_FAILED(AppendRows(searched, filter, &sql));
-  if (paged) RETURN_IF_FAILED(AppendOrderAndPage(searched, filter, 1, &sql));
-  CachedStatement statement;
-  RETURN_IF_FAILED(sql.Prepare(searched.table->GetStore(), &statement));
-  HRESULT stepped;
-  while ((stepped = sql.Step(*statement)) == S_OK) ids->push_back(statement->Integer(0));
-  return Failed(stepped) ? stepped : S_OK;
+  AppendRows(searched, filter, &sql);
+  if (paged) AppendOrderAndPage(searched, filter, 1, &sql);
+  CachedStatement statement = sql.Prepare(searched.table->GetStore());
+  std::vector<int64_t> ids;
+  while (sql.Next(*statement)) ids.push_back(statement->Integer(0));
+  return ids;
 }
 
 }  // namespace
 
-HRESULT SearchRows(const SearchedClass& searched, const QueryFilter& filter, SearchKind kind, ICursor** cursor) {
+ComPtr<ICursor> SearchRows(const SearchedClass& searched, const QueryFilter& filter, SearchKind kind) {
   const bool byId = searched.HasId() && !filter.distinct;
-  if (kind == SearchKind::Update && !byId) return Refuse(E_INVALIDARG, "Rows without object id cannot be updated.");
-  RowQuery query;
-  RETURN_IF_FAILED(SelectColumns(searched, filter, &query));
+  if (kind == SearchKind::Update && !byId) Fail(E_INVALIDARG, "Rows without object id cannot be updated.");
+  RowQuery query = SelectColumns(searched, filter);
   if (byId && kind != SearchKind::Recycling) {
-    std::vector<int64_t> ids;
-    RETURN_IF_FAILED(ReadIds(searched, filter, true, &ids));
+    std::vector<int64_t> ids = ReadIds(searched, filter, true);
     const TableSource& source = searched.source;
     query.sql << " FROM "
               << (source.oneRow.empty() ? source.name + " WHERE " + searched.IdColumn() + " = ?" : source.oneRow);
-    return OpenIdCursor(*searched.table, std::move(query), std::move(ids), kind == SearchKind::Update, cursor);
+    return OpenIdCursor(*searched.table, std::move(query), std::move(ids), kind == SearchKind::Update);
   }
   if (byId) SelectId(searched, &query);
-  RETURN_IF_FAILED(AppendRows(searched, filter, &query.sql));
-  RETURN_IF_FAILED(AppendOrderAndPage(searched, filter, query.layout->Count(), &query.sql));
+  AppendRows(searched, filter, &query.sql);
+  AppendOrderAndPage(searched, filter, query.layout->Count(), &query.sql);
   const auto open = kind == SearchKind::Recycling ? OpenRunningCursor : OpenCopiedCursor;
-  return open(*searched.table, std::move(query), cursor);
+  return open(*searched.table, std::move(query));
 }
 
-HRESULT CountRows(const SearchedClass& searched, const QueryFilter& filter, int64_t* count) {
+int64_t CountRows(const SearchedClass& searched, const QueryFilter& filter) {
   SqlText sql;
-  bool isNearlyPlain = false;
-  if (!filter.distinct) RETURN_IF_FAILED(ScansNearlyPlainRows(searched, filter, &isNearlyPlain));
-  if (isNearlyPlain) {
-    RETURN_IF_FAILED(AppendCountByDifference(searched, filter, &sql));
-  } else if (filter.distinct) {
-    RowQuery rows;
-    RETURN_IF_FAILED(SelectColumns(searched, filter, &rows));
-    RETURN_IF_FAILED(AppendRows(searched, filter, &rows.sql));
+  if (filter.distinct) {
+    RowQuery rows = SelectColumns(searched, filter);
+    AppendRows(searched, filter, &rows.sql);
     sql << "SELECT count(*) FROM (" << rows.sql << ")";
+  } else if (ScansNearlyPlainRows(searched, filter)) {
+    AppendCountByDifference(searched, filter, &sql);
   } else if (searched.source.changed.empty()) {
-    RETURN_IF_FAILED(AppendRows(searched, filter, &(sql << "SELECT count(*)")));
+    AppendRows(searched, filter, &(sql << "SELECT count(*)"));
   } else {
     // Right under a count SQLite does not carry a list of ids into the parts of the source, and reads them all.
-    RETURN_IF_FAILED(AppendRows(searched, filter, &(sql << "SELECT count(*) FROM (SELECT 1")));
+    AppendRows(searched, filter, &(sql << "SELECT count(*) FROM (SELECT 1"));
     sql << " LIMIT -1)";
   }
-  CachedStatement statement;
-  RETURN_IF_FAILED(sql.Prepare(searched.table->GetStore(), &statement));
-  RETURN_IF_FAILED(sql.Step(*statement));
-  *count = statement->Integer(0);
-  return S_OK;
+  CachedStatement statement = sql.Prepare(searched.table->GetStore());
+  sql.Next(*statement);
+  return statement->Integer(0);
 }
 
-HRESULT AppendScannedRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
-  bool isNearlyPlain = false;
-  RETURN_IF_FAILED(ScansNearlyPlainRows(searched, filter, &isNearlyPlain));
-  if (!isNearlyPlain) return AppendRows(searched, filter, sql);
+void AppendScannedRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
+  if (!ScansNearlyPlainRows(searched, filter)) return AppendRows(searched, filter, sql);
   String columns;
   for (const Field& field : searched.Info().fields) columns += (columns.empty() ? "" : ", ") + QuoteName(field.name);
   SearchedClass scanned = searched;
   scanned.source.name =
       Format("(SELECT %1 FROM %2 WHERE %3 NOT IN (%4) UNION ALL SELECT %1 FROM %5 WHERE %3 IN (%4))", columns,
              QuoteName(searched.entry->tableName), searched.IdColumn(), searched.source.changed, searched.source.name);
-  return AppendRows(scanned, filter, sql);
+  AppendRows(scanned, filter, sql);
 }
 
-HRESULT FindIds(const SearchedClass& searched, const QueryFilter& filter, std::vector<int64_t>* ids) {
-  return ReadIds(searched, filter, false, ids);
+std::vector<int64_t> FindIds(const SearchedClass& searched, const QueryFilter& filter) {
+  return ReadIds(searched, filter, false);
 }
 
-HRESULT SetOutputReference(const QueryFilter& filter, RowLayout* layout) {
+void SetOutputReference(const QueryFilter& filter, RowLayout* layout) {
   ISpatialReference* own = layout->entry->reference;
-  if (layout->shape < 0 || !filter.outputReference || filter.outputReference.Get() == own) return S_OK;
+  if (layout->shape < 0 || !filter.outputReference || filter.outputReference.Get() == own) return;
   std::shared_ptr<const Projector> projector;
-  RETURN_IF_FAILED(Projector::Create(own, filter.outputReference, &projector));
+  ThrowIfFailed(Projector::Create(own, filter.outputReference, &projector));
   if (projector && !projector->MovesNothing()) layout->projector = std::move(projector);
-  return S_OK;
 }
 
 SqlText Comparable(const ExpressionPtr& expression) {
@@ -245,11 +222,6 @@ Field ResultField(const Fields& fields, const Expression& expression, std::strin
   if (field.type == FieldType::GlobalID) field.type = FieldType::GUID;
   field.editable = false;
   return field;
-}
-
-const QueryFilter& ValueOf(IQueryFilter* filter) {
-  static const QueryFilter kAllRows;
-  return filter ? filter->Value() : kAllRows;
 }
 
 }  // namespace kelvo

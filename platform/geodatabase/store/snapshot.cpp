@@ -7,13 +7,12 @@ namespace kelvo {
 // SQLite keeps a connection at one state for as long as any of its statements stands on a row.
 class Snapshot::Hold final : private RunningSearch {
  public:
-  explicit Hold(Workspace& workspace) : m_workspace(&workspace) { Enlist(workspace.GetStore()); }
-  ~Hold() { Delist(m_workspace->GetStore()); }
-
-  HRESULT Start() {
-    RETURN_IF_FAILED(m_workspace->GetStore().Prepare("SELECT 1 FROM sqlite_master", &m_statement));
-    return m_statement->Step();
+  explicit Hold(Workspace& workspace)
+      : m_workspace(&workspace), m_statement(workspace.GetStore().Prepare("SELECT 1 FROM sqlite_master")) {
+    m_statement->Next();
+    Enlist(workspace.GetStore());
   }
+  ~Hold() { Delist(m_workspace->GetStore()); }
 
  private:
   void Interrupt() noexcept override { m_statement.GiveBack(); }
@@ -25,11 +24,10 @@ class Snapshot::Hold final : private RunningSearch {
 Snapshot::Snapshot() = default;
 Snapshot::~Snapshot() = default;
 
-HRESULT Snapshot::Take(IWorkspace* workspace) {
+void Snapshot::Take(IWorkspace* workspace) {
   Workspace* const own = Workspace::From(workspace);
-  if (!own) return E_NOINTERFACE;
+  if (!own) Fail(E_NOINTERFACE);
   m_hold = std::make_unique<Hold>(*own);
-  return m_hold->Start();
 }
 
 }  // namespace kelvo

@@ -5,7 +5,6 @@
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "geometry/stored.h"
 
 namespace kelvo {
@@ -15,10 +14,8 @@ constexpr char kTestPointer[] = "kelvo_test";
 
 // Empty for what is no shape: a spatial index leaves such a row out.
 Envelope EnvelopeOf(sqlite3_value* shape) {
-  Envelope box;
-  const bool read = sqlite3_value_type(shape) == SQLITE_BLOB &&
-                    Succeeded(Guarded([&] { return StoredEnvelope(BytesOf(shape), &box); }));
-  return read ? box : Envelope();
+  if (sqlite3_value_type(shape) != SQLITE_BLOB) return {};
+  return TryStoredEnvelope(BytesOf(shape)).value_or(Envelope());
 }
 
 template <double Envelope::*side>
@@ -31,19 +28,19 @@ void IsEmpty(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (sqlite3_value_type(arguments[0]) != SQLITE_NULL) sqlite3_result_int(context, EnvelopeOf(arguments[0]).IsEmpty());
 }
 
-bool ReadHeader(sqlite3_value* shape, StoredHeader* header) {
-  return sqlite3_value_type(shape) == SQLITE_BLOB &&
-         Succeeded(Guarded([&] { return ReadStoredHeader(BytesOf(shape), header); }));
+std::optional<StoredHeader> HeaderOf(sqlite3_value* shape) {
+  if (sqlite3_value_type(shape) != SQLITE_BLOB) return std::nullopt;
+  return TryReadStoredHeader(BytesOf(shape));
 }
 
 void TypeName(sqlite3_context* context, int, sqlite3_value** arguments) {
-  StoredHeader header;
-  if (ReadHeader(arguments[0], &header)) sqlite3_result_text(context, header.typeName, -1, SQLITE_STATIC);
+  if (const auto header = HeaderOf(arguments[0])) {
+    sqlite3_result_text(context, header->typeName, -1, SQLITE_STATIC);
+  }
 }
 
 void SrsId(sqlite3_context* context, int, sqlite3_value** arguments) {
-  StoredHeader header;
-  if (ReadHeader(arguments[0], &header)) sqlite3_result_int(context, header.srsId);
+  if (const auto header = HeaderOf(arguments[0])) sqlite3_result_int(context, header->srsId);
 }
 
 // The tree of GeoPackage's geometry types; those not listed hang on GEOMETRY.
@@ -77,11 +74,12 @@ void IsAssignable(sqlite3_context* context, int, sqlite3_value** arguments) {
 void Test(sqlite3_context* context, int count, sqlite3_value** arguments) {
   auto* test = count > 0 ? static_cast<RowTest*>(sqlite3_value_pointer(arguments[0], kTestPointer)) : nullptr;
   if (!test) return sqlite3_result_error(context, "kelvo_test needs a bound test", -1);
-  const HRESULT result = Guarded([&] { return test->Passes({arguments + 1, arguments + count}); });
-  if (Succeeded(result)) return sqlite3_result_int(context, result == S_OK);
-  test->failure.code = result;
-  if (std::optional<ErrorInfo> info = TakeErrorInfo()) test->failure.text = std::move(info->description);
-  sqlite3_result_error(context, test->failure.what(), -1);
+  try {
+    sqlite3_result_int(context, test->Passes({arguments + 1, arguments + count}));
+  } catch (...) {
+    test->failure = std::current_exception();
+    sqlite3_result_error(context, "A row cannot be tested.", -1);
+  }
 }
 
 // Texts that are no time stamps come first.
@@ -115,17 +113,17 @@ constexpr Function kFunctions[] = {
 
 }  // namespace
 
-HRESULT RegisterStoreFunctions(sqlite3* connection) {
+void RegisterStoreFunctions(sqlite3* connection) {
   for (const Function& function : kFunctions) {
     const int result = sqlite3_create_function(connection, function.name, function.arguments,
                                                SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
                                                function.call, nullptr, nullptr);
-    RETURN_IF_FAILED(SqliteResult(result, connection));
+    ThrowIfFailed(SqliteResult(result, connection));
   }
-  RETURN_IF_FAILED(SqliteResult(
+  ThrowIfFailed(SqliteResult(
       sqlite3_create_collation(connection, "kelvo_instant", SQLITE_UTF8, nullptr, CompareInstants), connection));
-  RETURN_IF_FAILED(RegisterValueList(connection));
-  return RegisterAggregates(connection);
+  RegisterValueList(connection);
+  RegisterAggregates(connection);
 }
 
 void BindTest(sqlite3_stmt* statement, int parameter, RowTest* test) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <span>
 #include <vector>
 
@@ -13,11 +14,11 @@ struct sqlite3_value;
 namespace kelvo {
 
 // ST_IsEmpty, ST_MinX and their like, which the triggers of GeoPackages call, and kelvo_test; and the two below.
-HRESULT RegisterStoreFunctions(sqlite3* connection);
+void RegisterStoreFunctions(sqlite3* connection);
 // kelvo_list.
-HRESULT RegisterValueList(sqlite3* connection);
+void RegisterValueList(sqlite3* connection);
 // kelvo_var, kelvo_stddev, kelvo_percentile(value, share, discrete, descending) and kelvo_extent(shape).
-HRESULT RegisterAggregates(sqlite3* connection);
+void RegisterAggregates(sqlite3* connection);
 
 // The argument of `x IN kelvo_list(?)` or `SELECT value FROM kelvo_list(?)`: numbers or texts, any count. It must
 // outlive the statement's run.
@@ -31,10 +32,10 @@ void BindList(sqlite3_stmt* statement, int parameter, const ValueList* list);
 class RowTest {
  public:
   virtual ~RowTest() = default;
-  // S_OK when the row passes, S_FALSE when not. A failure ends the statement and is kept in `failure`.
-  virtual HRESULT Passes(std::span<sqlite3_value*> columns) = 0;
+  // What it throws ends the statement and is kept in `failure`.
+  virtual bool Passes(std::span<sqlite3_value*> columns) = 0;
 
-  HResultError failure{S_OK};
+  std::exception_ptr failure;
 };
 void BindTest(sqlite3_stmt* statement, int parameter, RowTest* test);
 

@@ -2,7 +2,6 @@
 
 #include <sqlite3.h>
 
-#include "com/error_info.h"
 #include "geodatabase/store/store.h"
 #include "sql/conversions.h"
 
@@ -51,42 +50,44 @@ SqlText& SqlText::AddText(String value) {
   return *this << Cell::OfText(*kept);
 }
 
-HRESULT SqlText::Prepare(Store& store, CachedStatement* statement) const {
-  RETURN_IF_FAILED(store.Prepare(m_text, statement));
+CachedStatement SqlText::Prepare(Store& store) const {
+  CachedStatement statement = store.Prepare(m_text);
   int parameter = 0;
   for (const auto& argument : m_arguments) {
     ++parameter;
     if (const auto* cell = std::get_if<Cell>(&argument)) {
-      RETURN_IF_FAILED(BindCell(**statement, parameter, *cell));
+      BindCell(*statement, parameter, *cell);
     } else if (const auto* list = std::get_if<const ValueList*>(&argument)) {
-      BindList((*statement)->Handle(), parameter, *list);
+      BindList(statement->Handle(), parameter, *list);
     } else {
-      BindTest((*statement)->Handle(), parameter, std::get<RowTest*>(argument));
+      BindTest(statement->Handle(), parameter, std::get<RowTest*>(argument));
     }
   }
-  return S_OK;
+  return statement;
 }
 
-HRESULT SqlText::Step(SqliteStatement& statement) const noexcept {
-  const HRESULT stepped = statement.Step();
-  if (Succeeded(stepped)) return stepped;
-  for (const auto& argument : m_arguments) {
-    RowTest* const* test = std::get_if<RowTest*>(&argument);
-    if (test && Failed((*test)->failure.code)) return Refuse((*test)->failure.code, (*test)->failure.text);
+bool SqlText::Next(SqliteStatement& statement) const {
+  try {
+    return statement.Next();
+  } catch (const HResultError&) {
+    for (const auto& argument : m_arguments) {
+      RowTest* const* test = std::get_if<RowTest*>(&argument);
+      if (test && (*test)->failure) std::rethrow_exception((*test)->failure);
+    }
+    throw;
   }
-  return stepped;
 }
 
-HRESULT BindCell(SqliteStatement& statement, int parameter, const Cell& cell) noexcept {
+void BindCell(SqliteStatement& statement, int parameter, const Cell& cell) {
   sqlite3_stmt* handle = statement.Handle();
-  const auto checked = [&](int result) { return SqliteResult(result, sqlite3_db_handle(handle)); };
+  const auto checked = [&](int result) { ThrowIfFailed(SqliteResult(result, sqlite3_db_handle(handle))); };
   switch (cell.kind) {
     case Cell::Int:
-      return statement.BindAt(parameter, cell.i);
+      return ThrowIfFailed(statement.BindAt(parameter, cell.i));
     case Cell::Real:
-      return statement.BindAt(parameter, cell.r);
+      return ThrowIfFailed(statement.BindAt(parameter, cell.r));
     case Cell::Date:
-      return statement.BindAt(parameter, StoredDateText(cell.i).View());
+      return ThrowIfFailed(statement.BindAt(parameter, StoredDateText(cell.i).View()));
     case Cell::Text:
       return checked(sqlite3_bind_text64(handle, parameter, cell.bytes, cell.size, SQLITE_STATIC, SQLITE_UTF8));
     case Cell::Blob:
@@ -94,7 +95,7 @@ HRESULT BindCell(SqliteStatement& statement, int parameter, const Cell& cell) no
     case Cell::Null:
       break;
   }
-  return statement.BindAt(parameter, nullptr);
+  ThrowIfFailed(statement.BindAt(parameter, nullptr));
 }
 
 }  // namespace kelvo

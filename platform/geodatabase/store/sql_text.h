@@ -31,9 +31,9 @@ class SqlText {
   SqlText& Separate(std::string_view separator) { return IsEmpty() ? *this : *this << separator; }
 
   // With all parameters bound.
-  HRESULT Prepare(Store& store, CachedStatement* statement) const;
-  // As SqliteStatement::Step; a failed row test gives its own failure.
-  HRESULT Step(SqliteStatement& statement) const noexcept;
+  CachedStatement Prepare(Store& store) const;
+  // As SqliteStatement::Next; a failed row test gives its own failure.
+  bool Next(SqliteStatement& statement) const;
 
  private:
   String m_text;
@@ -42,6 +42,6 @@ class SqlText {
 };
 
 // Without a copy of the cell's bytes. A date is bound in its stored form.
-HRESULT BindCell(SqliteStatement& statement, int parameter, const Cell& cell) noexcept;
+void BindCell(SqliteStatement& statement, int parameter, const Cell& cell);
 
 }  // namespace kelvo

@@ -2,8 +2,6 @@
 
 #include <sqlite3.h>
 
-#include "com/error_info.h"
-
 namespace kelvo {
 namespace {
 
@@ -21,21 +19,21 @@ void CachedStatement::GiveBack() noexcept {
   m_statement = SqliteStatement();
 }
 
-HRESULT StatementCache::Lend(SqliteConnection& connection, std::string_view sql, CachedStatement* statement) {
-  statement->GiveBack();
-  if (!connection) return Refuse(E_DATABASE, "The geodatabase is closed.");
+CachedStatement StatementCache::Lend(SqliteConnection& connection, std::string_view sql) {
+  if (!connection) Fail(E_DATABASE, "The geodatabase is closed.");
+  CachedStatement statement;
   auto found = m_slots.find(sql);
   if (found != m_slots.end() && found->second.statement) {
-    std::swap(statement->m_statement, found->second.statement);
+    std::swap(statement.m_statement, found->second.statement);
   } else {
-    RETURN_IF_FAILED(connection.Prepare(sql, &statement->m_statement));
-    if (found != m_slots.end() || sql.size() > kLongestText) return S_OK;
+    ThrowIfFailed(connection.Prepare(sql, &statement.m_statement));
+    if (found != m_slots.end() || sql.size() > kLongestText) return statement;
     if (m_slots.size() >= kMostStatements) DropUsedBefore(m_loans - kMostStatements / 2);
     found = m_slots.emplace(sql, Slot()).first;
   }
   found->second.lastLoan = ++m_loans;
-  statement->m_home = &found->second.statement;
-  return S_OK;
+  statement.m_home = &found->second.statement;
+  return statement;
 }
 
 void StatementCache::DropUsedBefore(uint64_t loan) {

@@ -13,7 +13,12 @@ class CachedStatement {
   CachedStatement() = default;
   CachedStatement(CachedStatement&& other) noexcept
       : m_statement(std::move(other.m_statement)), m_home(std::exchange(other.m_home, nullptr)) {}
-  CachedStatement& operator=(const CachedStatement&) = delete;
+  CachedStatement& operator=(CachedStatement&& other) noexcept {
+    GiveBack();
+    m_statement = std::move(other.m_statement);
+    m_home = std::exchange(other.m_home, nullptr);
+    return *this;
+  }
   ~CachedStatement() { GiveBack(); }
 
   SqliteStatement& operator*() { return m_statement; }
@@ -31,7 +36,7 @@ class CachedStatement {
 class StatementCache {
  public:
   // A statement that is on loan already is prepared once more.
-  HRESULT Lend(SqliteConnection& connection, std::string_view sql, CachedStatement* statement);
+  CachedStatement Lend(SqliteConnection& connection, std::string_view sql);
   // Drops all that are not on loan.
   void Clear() { DropUsedBefore(m_loans + 1); }
 

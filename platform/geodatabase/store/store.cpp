@@ -43,13 +43,17 @@ String NameForReading(const String& file) {
 }
 
 // SQLite only says that it cannot write, though all that was asked of it was to read.
-HRESULT BlameFolder(HRESULT result, const SqliteConnection& connection, const StoreOptions& options) {
-  if (Succeeded(result) || options.untrusted) return result;
-  const int reason = sqlite3_errcode(connection.Handle()) & 0xFF;
-  const String folder = std::filesystem::path(options.file).parent_path();
-  if ((reason != SQLITE_READONLY && reason != SQLITE_CANTOPEN) || access(folder.c_str(), W_OK) == 0) return result;
-  return Refuse(result,
-                Format("The server must be able to write to the folder %s, where the file's log lies.", folder));
+template <class F>
+void BlamingFolder(const SqliteConnection& connection, const StoreOptions& options, F&& work) {
+  try {
+    work();
+  } catch (const HResultError& failure) {
+    const int reason = sqlite3_errcode(connection.Handle()) & 0xFF;
+    const String folder = std::filesystem::path(options.file).parent_path();
+    const bool cannotWrite = reason == SQLITE_READONLY || reason == SQLITE_CANTOPEN;
+    if (options.untrusted || !cannotWrite || access(folder.c_str(), W_OK) == 0) throw;
+    Fail(failure.code, Format("The server must be able to write to the folder %s, where the file's log lies.", folder));
+  }
 }
 
 // A start opens the file for each layer that it cannot get: after one wait in vain those right behind it do not wait.
@@ -74,7 +78,7 @@ class VainWaits {
 
 // SQLite waits for some of the locks that a change of the journal mode needs and not for others: so the waiting is
 // ours.
-HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, int32_t waitMilliseconds) {
+void SetJournalMode(SqliteConnection& connection, std::string_view wanted, int32_t waitMilliseconds) {
   const auto start = std::chrono::steady_clock::now();
   const char* file = sqlite3_db_filename(connection.Handle(), "main");
   const SqliteLockWait noWait(connection, 0);
@@ -82,12 +86,13 @@ HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, in
     String mode;
     const HRESULT result = connection.QueryValue("PRAGMA journal_mode = " + String(wanted), &mode);
     if (result != E_DATA_LOCKED) {
-      RETURN_IF_FAILED(result);
-      return mode == wanted ? S_OK : Refuse(E_DATABASE, Format("The file does not take the journal mode %s.", wanted));
+      ThrowIfFailed(result);
+      if (mode != wanted) Fail(E_DATABASE, Format("The file does not take the journal mode %s.", wanted));
+      return;
     }
     const auto waited = std::chrono::steady_clock::now() - start;
     if (waited >= std::chrono::milliseconds(waitMilliseconds)) {
-      return Refuse(E_DATA_LOCKED, "Another program keeps the geodatabase locked, so its journal mode cannot be set.");
+      Fail(E_DATA_LOCKED, "Another program keeps the geodatabase locked, so its journal mode cannot be set.");
     }
     ClearErrorInfo();
     if (waited > kSilentWait && !std::exchange(hasTold, true)) {
@@ -99,28 +104,28 @@ HRESULT SetJournalMode(SqliteConnection& connection, std::string_view wanted, in
 
 }  // namespace
 
-HRESULT Store::Open(const StoreOptions& options, std::shared_ptr<Store>* store) {
+std::shared_ptr<Store> Store::Open(const StoreOptions& options) {
   auto opened = std::make_shared<Store>(options);
-  RETURN_IF_FAILED(BlameFolder(opened->Connect(), opened->m_connection, options));
-  if (options.create) {
-    schema::CreateGeodatabase(opened->m_connection);
-    opened->m_history.CreateTables();
-  }
-  // First the catalogue: a file that is no GeoPackage stays as it is.
-  const HRESULT read = Guarded([&] { opened->m_catalogue = ReadCatalogue(opened->m_connection); });
-  RETURN_IF_FAILED(BlameFolder(read, opened->m_connection, options));
+  BlamingFolder(opened->m_connection, options, [&] {
+    opened->Connect();
+    if (options.create) {
+      schema::CreateGeodatabase(opened->m_connection);
+      opened->m_history.CreateTables();
+    }
+    // First the catalogue: a file that is no GeoPackage stays as it is.
+    opened->m_catalogue = ReadCatalogue(opened->m_connection);
+  });
   if (!opened->m_readOnly && !options.alone) {
-    RETURN_IF_FAILED(opened->PrepareForWriting());
+    opened->PrepareForWriting();
     if (!options.create) {
-      RETURN_IF_FAILED(opened->Refresh());
+      opened->Refresh();
       opened->CatchUp();
     }
   }
   opened->HideLostClaims();
   std::erase_if(t_stores, [](const std::weak_ptr<Store>& known) { return known.expired(); });
   t_stores.push_back(opened);
-  *store = std::move(opened);
-  return S_OK;
+  return opened;
 }
 
 Store::Store(StoreOptions options)
@@ -133,76 +138,70 @@ Store::~Store() {
   sqlite3_wal_checkpoint_v2(m_connection.Handle(), nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
 }
 
-HRESULT Store::Connect() {
+void Store::Connect() {
   const String& file = m_options.file;
   m_readOnly = m_options.untrusted || !MayWriteDatabase(file);
   const SqliteOpen mode = m_readOnly ? SqliteOpen::readOnly : SqliteOpen::readWrite;
   const String name = m_options.untrusted ? NameOfImmutable(file) : m_readOnly ? NameForReading(file) : file;
-  RETURN_IF_FAILED(ServedFile::ClearName(file));
-  RETURN_IF_FAILED(
-      m_connection.Open(name, mode, m_options.alone ? kWaitToBeAloneMilliseconds : LockWaitMilliseconds()));
-  if (m_options.alone) RETURN_IF_FAILED(m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE"));
-  if (m_options.untrusted) RETURN_IF_FAILED(Confine(m_connection, file, &m_stepsLeft));
-  RETURN_IF_FAILED(Guarded([&] { RegisterSqlFunctions(m_connection.Handle()); }));
-  RETURN_IF_FAILED(RegisterStoreFunctions(m_connection.Handle()));
+  ThrowIfFailed(ServedFile::ClearName(file));
+  ThrowIfFailed(m_connection.Open(name, mode, m_options.alone ? kWaitToBeAloneMilliseconds : LockWaitMilliseconds()));
+  if (m_options.alone) ThrowIfFailed(m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE"));
+  if (m_options.untrusted) Confine(m_connection, file, &m_stepsLeft);
+  RegisterSqlFunctions(m_connection.Handle());
+  RegisterStoreFunctions(m_connection.Handle());
   // SQLite checks a damaged file less well when it is mapped into memory.
-  if (m_options.untrusted) return S_OK;
+  if (m_options.untrusted) return;
   sqlite3_progress_handler(
       m_connection.Handle(), kStepsPerLookAtClock, [](void*) -> int { return IsPastDeadline(); }, nullptr);
-  RETURN_IF_FAILED(
-      m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
+  ThrowIfFailed(m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
   // A file that is being prepared is read once and grows all the time: mapping it would only cost.
-  if (!m_options.alone) RETURN_IF_FAILED(m_connection.Execute("PRAGMA mmap_size = 2147418112"));
-  return m_connection.Execute("PRAGMA cache_size = -16000");
+  if (!m_options.alone) ThrowIfFailed(m_connection.Execute("PRAGMA mmap_size = 2147418112"));
+  ThrowIfFailed(m_connection.Execute("PRAGMA cache_size = -16000"));
 }
 
-HRESULT Store::PrepareForWriting() {
+void Store::PrepareForWriting() {
   const int32_t wait = VainWaits::IsRecent(m_options.file) ? 0 : LockWaitMilliseconds();
-  const HRESULT switched = SetJournalMode(m_connection, "wal", wait);
-  if (switched == E_DATA_LOCKED && wait > 0) VainWaits::Note(m_options.file);
-  RETURN_IF_FAILED(switched);
+  try {
+    SetJournalMode(m_connection, "wal", wait);
+  } catch (const HResultError& failure) {
+    if (failure.code == E_DATA_LOCKED && wait > 0) VainWaits::Note(m_options.file);
+    throw;
+  }
   // The first read opens the log.
-  RETURN_IF_FAILED(m_connection.Execute("PRAGMA journal_size_limit = 67108864; PRAGMA schema_version"));
+  ThrowIfFailed(m_connection.Execute("PRAGMA journal_size_limit = 67108864; PRAGMA schema_version"));
   m_served.emplace(m_options.file);
-  return S_OK;
 }
 
-HRESULT Store::CheckInPlace() {
+void Store::CheckInPlace() {
   int hasMoved = 0;
   if (m_served) {
     hasMoved = m_served->IsDisplaced();
   } else if (m_connection) {
     sqlite3_file_control(m_connection.Handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
   }
-  return hasMoved ? Refuse(E_DATABASE, "The file of the geodatabase was removed or replaced.") : S_OK;
+  if (hasMoved) Fail(E_DATABASE, "The file of the geodatabase was removed or replaced.");
 }
 
 // Every request asks. The first statement stays on its row, so that the two share one read of the file.
-HRESULT Store::IsCatalogueCurrent(bool* current) {
-  CachedStatement cookie;
-  RETURN_IF_FAILED(Prepare("PRAGMA schema_version", &cookie));
-  RETURN_IF_FAILED(cookie->Step());
-  *current = cookie->Integer(0) == m_catalogue->schemaCookie;
+bool Store::IsCatalogueCurrent() {
+  CachedStatement cookie = Prepare("PRAGMA schema_version");
+  cookie->Next();
   m_hasNews = false;
-  if (!*current || !m_catalogue->isOurs) return S_OK;
+  if (cookie->Integer(0) != m_catalogue->schemaCookie) return false;
+  if (!m_catalogue->isOurs) return true;
   const bool isOlder = m_catalogue->format < schema::kCatalogueFormat;
-  CachedStatement head;
-  RETURN_IF_FAILED(Prepare(isOlder ? "SELECT version, 1, 0 FROM kelvo_geodatabase"
-                                   : "SELECT version, last_moment > seen, tables_seen FROM kelvo_geodatabase",
-                           &head));
-  RETURN_IF_FAILED(head->Step());
-  *current = head->Integer(0) == m_catalogue->version;
+  CachedStatement head = Prepare(isOlder ? "SELECT version, 1, 0 FROM kelvo_geodatabase"
+                                         : "SELECT version, last_moment > seen, tables_seen FROM kelvo_geodatabase");
+  head->Next();
   m_hasNews = head->Integer(1) || head->Integer(2) != m_catalogue->schemaCookie;
-  return S_OK;
+  return head->Integer(0) == m_catalogue->version;
 }
 
-HRESULT Store::Refresh() {
-  if (!m_connection) return Refuse(E_DATABASE, "The geodatabase is closed.");
-  bool current = false;
-  RETURN_IF_FAILED(IsCatalogueCurrent(&current));
-  if (current) return S_OK;
-  RETURN_IF_FAILED(Guarded([&] { m_catalogue = ReadCatalogue(m_connection); }));
-  return IsCatalogueCurrent(&current);
+void Store::Refresh() {
+  if (!m_connection) Fail(E_DATABASE, "The geodatabase is closed.");
+  if (IsCatalogueCurrent()) return;
+  m_catalogue = ReadCatalogue(m_connection);
+  IsCatalogueCurrent();
 }
 
 void Store::HideLostClaims() {
@@ -220,10 +219,7 @@ void Store::ShowLostClaims() {
 
 void Store::CatchUp() noexcept {
   FollowNews();
-  Ignore(Guarded([&] {
-    HideLostClaims();
-    return S_OK;
-  }));
+  Ignore(Guarded([&] { HideLostClaims(); }));
 }
 
 // The next unit of work would do it by itself; this begins one for nothing else.
@@ -231,24 +227,24 @@ void Store::FollowNews() noexcept {
   const bool canWrite = !m_readOnly && !m_inUnit && m_searches.empty() && !m_connection.InTransaction();
   if (!m_hasNews || !canWrite || m_options.alone || m_options.untrusted) return;
   KeepingErrorInfo([&] {
-    int64_t newest = 0;
-    RETURN_IF_FAILED(QueryInteger("SELECT last_moment FROM kelvo_geodatabase", &newest));
-    if (newest == m_vainNews) return S_OK;
+    const auto newest = QueryInteger("SELECT last_moment FROM kelvo_geodatabase");
+    if (newest == m_vainNews) return;
     // Others go on writing, and answering, meanwhile.
     const DeadlineScope noWait({.lockMilliseconds = 0});
-    HRESULT followed = StartUnit();
-    if (Succeeded(followed)) followed = StopUnit(true);
-    if (Succeeded(followed) || followed == E_DATA_LOCKED) return S_OK;
-    m_vainNews = newest;
-    const std::optional<ErrorInfo> reason = TakeErrorInfo();
-    return FormattingLogger(kLogDegraded, "Store", followed)
-        .Log(followed, "The edits of other programs in %s could not be followed: %s", m_options.file,
-             reason ? reason->description : String());
+    try {
+      StartUnit();
+      StopUnit(true);
+    } catch (const HResultError& failure) {
+      if (failure.code == E_DATA_LOCKED) return;
+      m_vainNews = newest.value_or(-1);
+      FormattingLogger(kLogDegraded, "Store", failure.code)
+          .Log("The edits of other programs in %s could not be followed: %s", m_options.file, failure.text);
+    }
   });
 }
 
-HRESULT Store::RefreshOnly(std::span<const int32_t> changed) {
-  return Guarded([&] { m_catalogue = RereadCatalogue(m_connection, *m_catalogue, changed); });
+void Store::RefreshOnly(std::span<const int32_t> changed) {
+  m_catalogue = RereadCatalogue(m_connection, *m_catalogue, changed);
 }
 
 ComPtr<Workspace> Store::At(RowState state) {
@@ -262,22 +258,21 @@ void Store::EndSearches() noexcept {
 }
 
 bool Store::IsAvailable() {
-  int64_t version = 0;
-  return access(m_options.file.c_str(), R_OK) == 0 && QueryInteger("PRAGMA schema_version", &version) == S_OK;
+  return access(m_options.file.c_str(), R_OK) == 0 &&
+         Succeeded(Guarded([&] { QueryInteger("PRAGMA schema_version"); }));
 }
 
-HRESULT Store::Seal() {
-  if (!m_connection) return S_OK;
-  if (m_inUnit) return Refuse(E_UNEXPECTED, "A geodatabase cannot be sealed inside a unit of work.");
+void Store::Seal() {
+  if (!m_connection) return;
+  if (m_inUnit) Fail(E_UNEXPECTED, "A geodatabase cannot be sealed inside a unit of work.");
   EndSearches();
   if (!m_readOnly) {
-    RETURN_IF_FAILED(m_connection.Execute("PRAGMA synchronous = FULL"));
-    RETURN_IF_FAILED(SetJournalMode(m_connection, "delete", kSealWaitMilliseconds));
+    ThrowIfFailed(m_connection.Execute("PRAGMA synchronous = FULL"));
+    SetJournalMode(m_connection, "delete", kSealWaitMilliseconds);
   }
   m_served.reset();
   m_statements.Clear();
   m_connection.Close();
-  return S_OK;
 }
 
 void CountConnections(int32_t* down, int32_t* available) {

@@ -38,10 +38,10 @@ struct StoreOptions {
 };
 
 // One connection of one thread to one file, shared by the workspaces of all its states. Its SQL knows the functions of
-// sql/ and those of store/sql_functions.h. Methods may throw.
+// sql/ and those of store/sql_functions.h.
 class Store : public std::enable_shared_from_this<Store> {
  public:
-  static HRESULT Open(const StoreOptions& options, std::shared_ptr<Store>* store);
+  static std::shared_ptr<Store> Open(const StoreOptions& options);
 
   explicit Store(StoreOptions options);
   ~Store();
@@ -57,34 +57,30 @@ class Store : public std::enable_shared_from_this<Store> {
 
   // As those of the connection, for one statement that is kept for the next time.
   template <class... Values>
-  HRESULT Prepare(std::string_view sql, CachedStatement* statement, const Values&... values) {
+  CachedStatement Prepare(std::string_view sql, const Values&... values) {
     assert(IsOnOwnThread());
-    RETURN_IF_FAILED(m_statements.Lend(m_connection, sql, statement));
-    return (*statement)->Bind(values...);
+    CachedStatement statement = m_statements.Lend(m_connection, sql);
+    ThrowIfFailed(statement->Bind(values...));
+    return statement;
   }
   template <class... Values>
-  HRESULT Execute(std::string_view sql, const Values&... values) {
-    CachedStatement statement;
-    RETURN_IF_FAILED(Prepare(sql, &statement));
-    return statement->Run(values...);
+  void Execute(std::string_view sql, const Values&... values) {
+    assert(IsOnOwnThread());
+    ThrowIfFailed(m_statements.Lend(m_connection, sql)->Run(values...));
   }
-  // No row, or NULL: S_FALSE.
+  // Nothing without a row, or for NULL.
   template <class... Values>
-  HRESULT QueryInteger(std::string_view sql, int64_t* value, const Values&... values) {
-    CachedStatement statement;
-    RETURN_IF_FAILED(Prepare(sql, &statement, values...));
-    if (const HRESULT stepped = statement->Step(); stepped != S_OK) return stepped;
-    if (statement->IsNull(0)) return S_FALSE;
-    *value = statement->Integer(0);
-    return S_OK;
+  std::optional<int64_t> QueryInteger(std::string_view sql, const Values&... values) {
+    CachedStatement statement = Prepare(sql, values...);
+    return statement->Next() && !statement->IsNull(0) ? std::optional(statement->Integer(0)) : std::nullopt;
   }
 
   // Never null. Copy it to keep it over a change.
   const CataloguePtr& GetCatalogue() const { return m_catalogue; }
   // Reads the catalogue again when the file's has changed.
-  HRESULT Refresh();
+  void Refresh();
   // After a change of our own to these datasets alone, in its unit of work: see RereadCatalogue.
-  HRESULT RefreshOnly(std::span<const int32_t> changed);
+  void RefreshOnly(std::span<const int32_t> changed);
   // For the end of the unit of work.
   void NoteSchemaChange() { m_schemaChanged = true; }
   // Whether other programs have written what no unit of work has followed yet; as of the last Refresh.
@@ -97,10 +93,10 @@ class Store : public std::enable_shared_from_this<Store> {
   ComPtr<Workspace> At(RowState state);
 
   // As IUnitOfWork, without asking whether the caller may write.
-  HRESULT StartUnit();
-  HRESULT StopUnit(bool save);
-  HRESULT StartOperation();
-  HRESULT StopOperation(bool keep);
+  void StartUnit();
+  void StopUnit(bool save);
+  void StartOperation();
+  void StopOperation(bool keep);
   bool InUnit() const { return m_inUnit; }
 
   // A connection that reads an older state cannot take the write lock. The next row of such a search is E_ABORT.
@@ -115,8 +111,8 @@ class Store : public std::enable_shared_from_this<Store> {
   // Whether it is still open and answers a small read.
   bool IsAvailable();
   // Fails when the file was removed or replaced: nobody else would ever see what this connection reads and writes.
-  HRESULT CheckInPlace();
-  HRESULT Seal();
+  void CheckInPlace();
+  void Seal();
 
  private:
   friend class AtomicChange;
@@ -124,21 +120,21 @@ class Store : public std::enable_shared_from_this<Store> {
   friend class Workspace;
 
   bool IsOnOwnThread() const { return m_thread == std::this_thread::get_id(); }
-  HRESULT Connect();
-  HRESULT PrepareForWriting();
+  void Connect();
+  void PrepareForWriting();
   // Also false after a schema change was undone.
-  HRESULT IsCatalogueCurrent(bool* current);
+  bool IsCatalogueCurrent();
   void FollowNews() noexcept;
   void HideLostClaims();
   void ShowLostClaims();  // for units of work, which bring it back
-  HRESULT TakeWriteLock();
-  HRESULT CheckUnitAlive();
-  HRESULT SaveUnit();
+  void TakeWriteLock();
+  void CheckUnitAlive();
+  void SaveUnit();
   void UndoUnit() noexcept;
   void UndoSavepoint(size_t depth) noexcept;
-  HRESULT OpenSavepoint(bool isOperation);
+  void OpenSavepoint(bool isOperation);
   // Ends the savepoint at that depth and all within it.
-  HRESULT CloseSavepoint(size_t depth, bool keep);
+  void CloseSavepoint(size_t depth, bool keep);
 
   const std::thread::id m_thread = std::this_thread::get_id();
   StoreOptions m_options;
@@ -184,13 +180,13 @@ class AtomicChange {
   ~AtomicChange();
 
   // E_NO_PERMISSION for a file that may not be written.
-  HRESULT Start();
-  HRESULT Commit();
+  void Start();
+  void Commit();
 
  private:
   enum class Kind { None, Unit, Savepoint };
 
-  HRESULT End(bool keep);
+  void End(bool keep);
 
   Store& m_store;
   Kind m_kind = Kind::None;

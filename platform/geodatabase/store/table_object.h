@@ -19,38 +19,39 @@ class Table : public Object<DatasetObject<IFeatureClass>, IEditedDataset> {
   ~Table() override;
 
   // Where its rows are in its state. E_NOT_FOUND once the class is deleted.
-  HRESULT GetSource(TableSource* source);
+  TableSource GetSource();
   // Kept until the catalogue changes. E_NO_PERMISSION for a class that cannot be written in this state.
-  HRESULT GetWritePlan(std::shared_ptr<const WritePlan>* plan);
+  std::shared_ptr<const WritePlan> GetWritePlan();
 
   // Search over another source with the class's columns: `source.name` may be a query in parentheses.
-  HRESULT SearchIn(const TableSource& source, IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept;
+  ComPtr<ICursor> SearchIn(TableSource source, const QueryFilter& filter, bool recycling);
 
   bool Answers(const Guid& iid) override;
 
   TableInfoPtr Info() noexcept override { return Entry()->table; }
-  HRESULT Search(IQueryFilter* filter, bool recycling, ICursor** cursor) noexcept override;
-  HRESULT OpenForUpdate(IQueryFilter* filter, ICursor** cursor) noexcept override;
-  HRESULT OpenInsert(bool buffered, IInsertCursor** cursor) noexcept override;
-  HRESULT Count(IQueryFilter* filter, int64_t* count) noexcept override;
-  HRESULT Analyse(IQueryFilter* filter, const Analysis& what, ICursor** cursor) noexcept override;
-  HRESULT DeleteRows(IQueryFilter* filter) noexcept override;
-  HRESULT GetRow(int64_t id, IRow** row) noexcept override;
-  HRESULT GetRows(const IdSet& ids, ICursor** cursor) noexcept override;
-  HRESULT CreateRow(IRow** row) noexcept override;
-  HRESULT Estimate(int64_t* rows, Envelope* extent) noexcept override;
-  HRESULT GetLastEdit(Date* date) noexcept override;
-  HRESULT ReserveIds(std::string_view session, int32_t wanted, int64_t* first, int64_t* count) noexcept override;
-  HRESULT ReturnIds(std::string_view session, int64_t first) noexcept override;
-  HRESULT GetAttachments(IAttachments** attachments) noexcept override;
-  HRESULT Delete() noexcept override;
-  HRESULT Advise(ITableEvents* sink) noexcept override;
-  HRESULT Unadvise(ITableEvents* sink) noexcept override;
+  ComPtr<ICursor> Search(const QueryFilter& filter = {}, bool recycling = true) override;
+  ComPtr<ICursor> OpenForUpdate(const QueryFilter& filter = {}) override;
+  ComPtr<IInsertCursor> OpenInsert(bool buffered) override;
+  int64_t Count(const QueryFilter& filter = {}) override;
+  ComPtr<ICursor> Analyse(const Analysis& what, const QueryFilter& filter = {}) override;
+  void DeleteRows(const QueryFilter& filter) override;
+  ComPtr<IRow> GetRow(int64_t id) override;
+  ComPtr<ICursor> GetRows(const IdSet& ids) override;
+  ComPtr<IRow> CreateRow() override;
+  int64_t EstimateCount() override;
+  Envelope EstimateExtent() override;
+  Date GetLastEdit() override;
+  IdRange ReserveIds(std::string_view session, int32_t wanted) override;
+  void ReturnIds(std::string_view session, int64_t first) override;
+  ComPtr<IAttachments> GetAttachments() override;
+  void Delete() override;
+  void Advise(ITableEvents* sink) override;
+  void Unadvise(ITableEvents* sink) noexcept override;
   GeometryType ShapeType() noexcept override;
 
-  HRESULT GetInserted(ICursor** rows) noexcept override;
-  HRESULT GetUpdated(ICursor** original, ICursor** current) noexcept override;
-  HRESULT GetDeleted(ICursor** rows) noexcept override;
+  ComPtr<ICursor> GetInserted() override;
+  EditedRows GetUpdated() override;
+  ComPtr<ICursor> GetDeleted() override;
 
  private:
   std::shared_ptr<const WritePlan> m_writePlan;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/store/criteria.h"
 #include "geodatabase/store/table_object.h"
 
@@ -12,37 +11,31 @@ namespace {
 // Cuts texts into words as the full-text indexes do.
 class Tokenizer {
  public:
-  Tokenizer() = default;
+  explicit Tokenizer(Store& store) {
+    fts5_api* api = nullptr;
+    CachedStatement statement = store.Prepare("SELECT fts5(?)");
+    sqlite3_bind_pointer(statement->Handle(), 1, &api, "fts5_api_ptr", nullptr);
+    statement->Next();
+    void* data = nullptr;
+    const char* options[] = {"remove_diacritics", "2"};
+    const bool made = api && api->xFindTokenizer(api, "unicode61", &data, &m_methods) == SQLITE_OK &&
+                      m_methods.xCreate(data, options, 2, &m_instance) == SQLITE_OK;
+    if (!made) Fail(E_DATABASE, "Full-text search is not available.");
+  }
   Tokenizer(const Tokenizer&) = delete;
   Tokenizer& operator=(const Tokenizer&) = delete;
   ~Tokenizer() {
     if (m_instance) m_methods.xDelete(m_instance);
   }
 
-  HRESULT Init(Store& store) {
-    fts5_api* api = nullptr;
-    CachedStatement statement;
-    RETURN_IF_FAILED(store.Prepare("SELECT fts5(?)", &statement));
-    sqlite3_bind_pointer(statement->Handle(), 1, &api, "fts5_api_ptr", nullptr);
-    RETURN_IF_FAILED(statement->Step());
-    void* data = nullptr;
-    const char* options[] = {"remove_diacritics", "2"};
-    const bool made = api && api->xFindTokenizer(api, "unicode61", &data, &m_methods) == SQLITE_OK &&
-                      m_methods.xCreate(data, options, 2, &m_instance) == SQLITE_OK;
-    return made ? S_OK : Refuse(E_DATABASE, "Full-text search is not available.");
-  }
-
-  HRESULT AddWords(std::string_view text, std::vector<String>* words) {
+  void AddWords(std::string_view text, std::vector<String>* words) {
     const auto add = [](void* list, int, const char* word, int size, int, int) {
-      const HRESULT added = Guarded([&] {
-        static_cast<std::vector<String>*>(list)->emplace_back(word, size);
-        return S_OK;
-      });
+      const HRESULT added = Guarded([&] { static_cast<std::vector<String>*>(list)->emplace_back(word, size); });
       return Failed(added) ? SQLITE_NOMEM : SQLITE_OK;
     };
     const int size = static_cast<int>(text.size());
-    return SqliteResult(m_methods.xTokenize(m_instance, words, FTS5_TOKENIZE_DOCUMENT, text.data(), size, add),
-                        nullptr);
+    ThrowIfFailed(
+        SqliteResult(m_methods.xTokenize(m_instance, words, FTS5_TOKENIZE_DOCUMENT, text.data(), size, add), nullptr));
   }
 
  private:
@@ -52,14 +45,16 @@ class Tokenizer {
 
 // Every word, or any, stands in one of the columns. For rows and fields that the index does not know.
 struct WordTest final : RowTest {
-  HRESULT Passes(std::span<sqlite3_value*> columns) override {
+  explicit WordTest(Store& store) : tokenizer(store) {}
+
+  bool Passes(std::span<sqlite3_value*> columns) override {
     std::vector<String> found;
-    for (sqlite3_value* column : columns) RETURN_IF_FAILED(tokenizer.AddWords(BytesOf(column), &found));
+    for (sqlite3_value* column : columns) tokenizer.AddWords(BytesOf(column), &found);
     const auto isFound = [&](const String& word) {
       return std::any_of(found.begin(), found.end(),
                          [&](const String& other) { return prefix ? other.starts_with(word) : other == word; });
     };
-    return (anyWord ? std::ranges::any_of(words, isFound) : std::ranges::all_of(words, isFound)) ? S_OK : S_FALSE;
+    return anyWord ? std::ranges::any_of(words, isFound) : std::ranges::all_of(words, isFound);
   }
 
   Tokenizer tokenizer;
@@ -67,22 +62,24 @@ struct WordTest final : RowTest {
   bool prefix = false, anyWord = false;
 };
 
-HRESULT FindSearchedFields(const TableInfo& info, std::span<const String> names, std::vector<int>* fields) {
+std::vector<int> FindSearchedFields(const TableInfo& info, std::span<const String> names) {
+  std::vector<int> fields;
   for (const String& name : names) {
     if (name == "*") {
-      fields->insert(fields->end(), info.fullText.begin(), info.fullText.end());
+      fields.insert(fields.end(), info.fullText.begin(), info.fullText.end());
       continue;
     }
     const int field = info.fields.Find(name);
     if (field < 0 || info.fields[field].type != FieldType::String) {
-      return Refuse(E_NO_SUCH_FIELD, Format("%s has no text field '%s'.", info.name, name));
+      Fail(E_NO_SUCH_FIELD, Format("%s has no text field '%s'.", info.name, name));
     }
-    fields->push_back(field);
+    fields.push_back(field);
   }
-  if (names.empty()) *fields = info.fullText;
-  std::sort(fields->begin(), fields->end());
-  fields->erase(std::unique(fields->begin(), fields->end()), fields->end());
-  return fields->empty() ? Refuse(E_INVALIDARG, Format("%s has no full-text index.", info.name)) : S_OK;
+  if (names.empty()) fields = info.fullText;
+  std::sort(fields.begin(), fields.end());
+  fields.erase(std::unique(fields.begin(), fields.end()), fields.end());
+  if (fields.empty()) Fail(E_INVALIDARG, Format("%s has no full-text index.", info.name));
+  return fields;
 }
 
 bool AreIndexed(const SearchedClass& searched, std::span<const int> fields) {
@@ -101,63 +98,52 @@ String MatchText(const SearchedClass& searched, std::span<const int> fields, con
   return text + "} : (" + Join(terms, test.anyWord ? " OR " : " ") + ")";
 }
 
-HRESULT HasSoMany(Store& store, const SqlText& rows, int64_t count, bool* has) {
+bool HasSoMany(Store& store, const SqlText& rows, int64_t count) {
   SqlText sql;
-  CachedStatement statement;
   sql << "SELECT count(*) FROM (" << rows << " LIMIT " << Cell::OfInt(count) << ")";
-  RETURN_IF_FAILED(sql.Prepare(store, &statement));
-  RETURN_IF_FAILED(sql.Step(*statement));
-  *has = statement->Integer(0) == count;
-  return S_OK;
+  CachedStatement statement = sql.Prepare(store);
+  return sql.Next(*statement) && statement->Integer(0) == count;
 }
 
 // Whether it is quicker to read the texts of the rows in a window than to list all rows with the words. Both are
 // counted as far as the smaller one goes.
-HRESULT FindsFewerNear(Store& store, const SqlText& near, const SqlText& matching, bool* fewer) {
+bool FindsFewerNear(Store& store, const SqlText& near, const SqlText& matching) {
   constexpr int64_t kFirst = 100, kTimes = 4, kMatchesForAText = 20;
   for (int64_t count = kFirst;; count *= kTimes) {
-    bool hasMore = false;
-    RETURN_IF_FAILED(HasSoMany(store, matching, kMatchesForAText * count, &hasMore));
-    *fewer = hasMore;
-    if (!hasMore) return S_OK;
-    RETURN_IF_FAILED(HasSoMany(store, near, count, &hasMore));
-    if (!hasMore) return S_OK;
+    if (!HasSoMany(store, matching, kMatchesForAText * count)) return false;
+    if (!HasSoMany(store, near, count)) return true;
   }
 }
 
 }  // namespace
 
-HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near,
-                            SqlText* sql) {
+void AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near, SqlText* sql) {
   if (!search.condition.IsEmpty()) {
     std::vector<ExpressionPtr> tests;
-    RETURN_IF_FAILED(search.condition.Read(searched.Info().fields, &tests));
+    ThrowIfFailed(search.condition.Read(searched.Info().fields, &tests));
     for (const ExpressionPtr& test : tests) *sql << (&test == tests.data() ? "" : " AND ") << test;
-    return S_OK;
+    return;
   }
-  std::vector<int> fields;
-  RETURN_IF_FAILED(FindSearchedFields(searched.Info(), search.fields, &fields));
-  auto test = std::make_shared<WordTest>();
+  const std::vector<int> fields = FindSearchedFields(searched.Info(), search.fields);
+  auto test = std::make_shared<WordTest>(searched.table->GetStore());
   test->prefix = search.kind == TextSearch::kPrefix;
   test->anyWord = search.anyWord;
-  RETURN_IF_FAILED(test->tokenizer.Init(searched.table->GetStore()));
-  RETURN_IF_FAILED(test->tokenizer.AddWords(search.text, &test->words));
+  test->tokenizer.AddWords(search.text, &test->words);
   if (test->words.empty()) {
     *sql << "0";
-    return S_OK;
+    return;
   }
   if (AreIndexed(searched, fields)) {
     const String index = QuoteName(searched.entry->fullTextIndex);
     SqlText matching;
     matching << "SELECT rowid FROM " << index << " WHERE " << index << " MATCH ";
     matching.AddText(MatchText(searched, fields, *test));
-    bool readsTexts = false;
-    if (near) RETURN_IF_FAILED(FindsFewerNear(searched.table->GetStore(), *near, matching, &readsTexts));
+    const bool readsTexts = near && FindsFewerNear(searched.table->GetStore(), *near, matching);
     if (!readsTexts) {
       *sql << searched.IdColumn() << " IN (" << matching;
       if (searched.source.changed.empty()) {
         *sql << ")";
-        return S_OK;
+        return;
       }
       *sql << " UNION ALL SELECT * FROM (" << searched.source.changed << ")) AND ";
     }
@@ -165,7 +151,6 @@ HRESULT AppendTextCriterion(const SearchedClass& searched, const TextSearch& sea
   *sql << "kelvo_test(" << std::move(test);
   for (int field : fields) *sql << ", " << searched.Column(field);
   *sql << ")";
-  return S_OK;
 }
 
 }  // namespace kelvo

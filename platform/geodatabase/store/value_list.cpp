@@ -102,8 +102,8 @@ constexpr sqlite3_module kModule = [] {
 
 }  // namespace
 
-HRESULT RegisterValueList(sqlite3* connection) {
-  return SqliteResult(sqlite3_create_module(connection, "kelvo_list", &kModule, nullptr), connection);
+void RegisterValueList(sqlite3* connection) {
+  ThrowIfFailed(SqliteResult(sqlite3_create_module(connection, "kelvo_list", &kModule, nullptr), connection));
 }
 
 void BindList(sqlite3_stmt* statement, int parameter, const ValueList* list) {

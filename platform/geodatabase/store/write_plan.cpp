@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/table_object.h"
 
@@ -16,15 +15,15 @@ bool ReadsClock(const Expression& expression) {
   return text.find("CURRENT_DATE") != String::npos || text.find("CURRENT_TIME") != String::npos;
 }
 
-HRESULT ReadRules(const TableInfo& info, std::vector<WritePlan::Rule>* rules) {
+std::vector<WritePlan::Rule> ReadRules(const TableInfo& info) {
+  std::vector<WritePlan::Rule> rules;
   for (const AttributeRule& rule : info.rules) {
     const bool calculates = rule.kind == RuleKind::Calculation;
     if (!rule.enabled || (calculates ? rule.field < 0 : rule.kind != RuleKind::Constraint)) continue;
-    WritePlan::Rule read;
-    RETURN_IF_FAILED(ReadRule(info, rule, &read));
-    if (read.expression) rules->push_back(std::move(read));
+    WritePlan::Rule read = ReadRule(info, rule);
+    if (read.expression) rules.push_back(std::move(read));
   }
-  return S_OK;
+  return rules;
 }
 
 bool HasOwnSequence(Store& store, const DatasetEntry& entry) {
@@ -41,22 +40,24 @@ int TrackingField(const TableInfo& info, const String& name) {
 
 }  // namespace
 
-HRESULT ReadRule(const TableInfo& info, const AttributeRule& rule, WritePlan::Rule* read) {
+WritePlan::Rule ReadRule(const TableInfo& info, const AttributeRule& rule) {
   const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-  read->rule = &rule;
-  RETURN_IF_FAILED(ParseRule(rule.expression, kind, info.fields, &read->expression));
-  if (rule.kind == RuleKind::Calculation && rule.field >= 0) read->target = &info.fields[rule.field];
-  read->utcFields = UtcFields(info.tracking);
-  read->readsClock = read->expression && ReadsClock(*read->expression);
-  return S_OK;
+  WritePlan::Rule read;
+  read.rule = &rule;
+  read.expression = ParseRule(rule.expression, kind, info.fields);
+  if (rule.kind == RuleKind::Calculation && rule.field >= 0) read.target = &info.fields[rule.field];
+  read.utcFields = UtcFields(info.tracking);
+  read.readsClock = read.expression && ReadsClock(*read.expression);
+  return read;
 }
 
-HRESULT MakeWritePlan(Table& table, WritePlan* plan) {
+std::shared_ptr<const WritePlan> MakeWritePlan(Table& table) {
+  const auto plan = std::make_shared<WritePlan>();
   plan->entry = table.Entry();
+  plan->source = table.GetSource();
   const TableInfo& info = plan->Info();
-  RETURN_IF_FAILED(table.GetSource(&plan->source));
   if (!plan->source.writable || plan->entry->isView || info.objectId < 0) {
-    return Refuse(E_NO_PERMISSION, Format("%s is read only.", info.name));
+    Fail(E_NO_PERMISSION, Format("%s is read only.", info.name));
   }
   plan->layout = RowLayout::Of(plan->entry);
   plan->idColumn = QuoteName(info.fields[info.objectId].name);
@@ -65,19 +66,17 @@ HRESULT MakeWritePlan(Table& table, WritePlan* plan) {
   plan->created = TrackingField(info, info.tracking.created);
   plan->editor = TrackingField(info, info.tracking.editor);
   plan->edited = TrackingField(info, info.tracking.edited);
-  RETURN_IF_FAILED(ReadRules(info, &plan->rules));
-  RETURN_IF_FAILED(OpenDirtyAreas(table, &plan->dirtyAreas));
+  plan->rules = ReadRules(info);
+  plan->dirtyAreas = OpenDirtyAreas(table);
   if (info.registered) {
     plan->drawsIds =
         !plan->source.changed.empty() || !plan->rules.empty() || !HasOwnSequence(table.GetStore(), *plan->entry);
-    return S_OK;
+  } else {
+    // A key with an index of its own is not the row id, and SQLite gives it no values.
+    plan->drawsIds = *table.GetStore().QueryInteger("SELECT count(*) FROM pragma_index_list(?) WHERE origin = 'pk'",
+                                                    plan->entry->tableName) > 0;
   }
-  // A key with an index of its own is not the row id, and SQLite gives it no values.
-  int64_t keyIndexes = 0;
-  RETURN_IF_FAILED(table.GetStore().QueryInteger("SELECT count(*) FROM pragma_index_list(?) WHERE origin = 'pk'",
-                                                 &keyIndexes, plan->entry->tableName));
-  plan->drawsIds = keyIndexes > 0;
-  return S_OK;
+  return plan;
 }
 
 String InsertStatement(const WritePlan& plan, std::span<const int> fields) {

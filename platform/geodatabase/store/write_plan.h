@@ -37,8 +37,9 @@ struct WritePlan {
 };
 
 // The expression is null for an empty condition.
-HRESULT ReadRule(const TableInfo& info, const AttributeRule& rule, WritePlan::Rule* read);
-HRESULT MakeWritePlan(Table& table, WritePlan* plan);
+WritePlan::Rule ReadRule(const TableInfo& info, const AttributeRule& rule);
+// E_NO_PERMISSION for a class that cannot be written in this state.
+std::shared_ptr<const WritePlan> MakeWritePlan(Table& table);
 // An INSERT with a parameter for each of these fields.
 String InsertStatement(const WritePlan& plan, std::span<const int> fields);
 

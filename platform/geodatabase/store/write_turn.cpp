@@ -6,8 +6,6 @@
 #include <mutex>
 #include <thread>
 
-#include "com/error_info.h"
-
 namespace kelvo {
 namespace {
 
@@ -38,7 +36,7 @@ Lines& AllLines() {
 
 }  // namespace
 
-HRESULT WriteTurn::Await(const String& file, std::chrono::milliseconds limit) {
+bool WriteTurn::Await(const String& file, std::chrono::milliseconds limit) {
   End();
   std::unique_lock lock(AllLines().mutex);
   m_file = file;
@@ -47,14 +45,14 @@ HRESULT WriteTurn::Await(const String& file, std::chrono::milliseconds limit) {
   if (!line.moved.wait_for(lock, limit, [&] { return line.turns.front() == this; })) {
     lock.unlock();
     End();
-    return Refuse(E_DATA_LOCKED, "Other edits keep the geodatabase locked.");
+    return false;
   }
   if (Clock::now() - line.runStart > kLongestRun) {
     line.runStart = Clock::now();
     lock.unlock();
     std::this_thread::sleep_for(kPauseForOthers);
   }
-  return S_OK;
+  return true;
 }
 
 void WriteTurn::End() noexcept {

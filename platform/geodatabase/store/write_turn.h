@@ -16,8 +16,8 @@ class WriteTurn {
   WriteTurn& operator=(const WriteTurn&) = delete;
   ~WriteTurn() { End(); }
 
-  // E_DATA_LOCKED when the time is up.
-  HRESULT Await(const String& file, std::chrono::milliseconds limit);
+  // False when the time is up.
+  bool Await(const String& file, std::chrono::milliseconds limit);
   void End() noexcept;
 
  private:

@@ -200,7 +200,7 @@ class Transcoder {
                                                 : ComPtr<ISpatialReference>(m_context.reference);
     ComPtr<ISpatialReference> to = m_context.reference;
     if (const ComPtr<ITable> table = m_target == Target::Table ? TableOf(m_dataset) : nullptr) {
-      ThrowIfFailed(table->GetSpatialReference(to.Out()));
+      to = table->GetSpatialReference();
     }
     // One without a place in the client's reference goes out empty, as in a query; it must not fail the whole listing.
     const HRESULT projected = Guarded([&] { return !to || Project(&shape, to) ? S_OK : S_FALSE; });

@@ -81,7 +81,7 @@ Variant StoredForm(const T& value, FieldType type) {
 
 void WriteEngaged(const SharedTemplate& of, IRow* row) {
   ForEachColumn(of, [&](const char* name, FieldType type, const auto& value) {
-    if (value) ThrowIfFailed(row->PutValue(row->GetFields().Find(name), StoredForm(*value, type)));
+    if (value) row->PutValue(row->GetFields().Find(name), StoredForm(*value, type));
   });
 }
 
@@ -92,7 +92,9 @@ QueryFilter RowsWith(const char* field, std::span<const Guid> guids) {
 }
 
 HRESULT DeleteRowsWith(ITable* table, const char* field, std::span<const Guid> guids) {
-  return guids.empty() ? S_OK : table->DeleteRows(MakeFilter(RowsWith(field, guids)));
+  return Guarded([&] {
+    if (!guids.empty()) table->DeleteRows(RowsWith(field, guids));
+  });
 }
 
 std::vector<SharedTemplate> ReadTemplates(ITable* table, QueryFilter filter, TemplateStore::Definitions definitions) {
@@ -134,14 +136,14 @@ bool IsTemplateTable(ITable* table) {
 }
 
 bool WorkspaceSupportsEditingTemplates(IWorkspace* workspace) {
-  if (workspace && Succeeded(TemplateStore().Open(workspace))) return true;
-  ClearErrorInfo();
-  return false;
+  return workspace && workspace->FindDataset(kTemplatesTable) && workspace->FindDataset(kReferencesTable);
 }
 
 HRESULT TemplateStore::Open(IWorkspace* workspace) {
-  RETURN_IF_FAILED(workspace->OpenTable(kTemplatesTable, m_templates.Out()));
-  return workspace->OpenTable(kReferencesTable, m_references.Out());
+  return Guarded([&] {
+    m_templates = workspace->OpenTable(kTemplatesTable);
+    m_references = workspace->OpenTable(kReferencesTable);
+  });
 }
 
 std::vector<SharedTemplate> TemplateStore::Search(std::span<const Guid> datasets, const IdSet& ids,
@@ -159,19 +161,18 @@ std::vector<SharedTemplate> TemplateStore::Find(std::span<const Guid> globalIds)
 HRESULT TemplateStore::Insert(SharedTemplate* added) const {
   return Guarded([&] {
     const ComPtr<IRow> row = m_templates->CreateRow();
-    ThrowIfFailed(row->PutValue(Info()->globalId, GuidText(added->globalId)));
+    row->PutValue(Info()->globalId, GuidText(added->globalId));
     WriteEngaged(*added, row);
-    ThrowIfFailed(row->Store());
+    row->Store();
     added->id = row->Id();
   });
 }
 
 HRESULT TemplateStore::Update(const SharedTemplate& changed) const {
   return Guarded([&] {
-    ComPtr<IRow> row;
-    ThrowIfFailed(m_templates->GetRow(changed.id, row.Out()));
+    const ComPtr<IRow> row = m_templates->GetRow(changed.id);
     WriteEngaged(changed, row);
-    ThrowIfFailed(row->Store());
+    row->Store();
   });
 }
 
@@ -200,12 +201,12 @@ HRESULT TemplateStore::AddReferences(std::span<const TemplateReference> referenc
     for (const TemplateReference& reference : references) {
       const ComPtr<IRow> row = m_references->CreateRow();
       const auto put = [&](const char* name, const Variant& value) {
-        ThrowIfFailed(row->PutValue(row->GetFields().Find(name), value));
+        row->PutValue(row->GetFields().Find(name), value);
       };
       put(c_fnEditingTemplateRelationshipsOriginID, GuidText(reference.origin));
       put(c_fnEditingTemplateRelationshipsDestID, GuidText(reference.destination));
       put(c_fnEditingTemplateRelationshipsType, static_cast<int32_t>(reference.kind));
-      ThrowIfFailed(row->Store());
+      row->Store();
     }
   });
 }

@@ -56,20 +56,18 @@ int ColumnCount(ErrorType type) { return type == ErrorType::Object ? kShape : kS
 
 // Whether it differed.
 bool PutIfOther(IRow* row, Column column, const Variant& value) {
-  Variant present;
-  ThrowIfFailed(row->GetValue(column, &present));
+  const Variant present = row->GetValue(column);
   if (present.AsText() == value.AsText()) return false;
-  ThrowIfFailed(row->PutValue(column, value));
+  row->PutValue(column, value);
   return true;
 }
 
 bool PutCreator(IRow* row, const Variant& creator) {
   const int field = row->GetFields().Find(kCreatorColumn);
   if (field < 0) return false;
-  Variant present;
-  ThrowIfFailed(row->GetValue(field, &present));
+  const Variant present = row->GetValue(field);
   // Null too, or a new row would be the caller's.
-  ThrowIfFailed(row->PutRaw(field, creator));
+  row->PutRaw(field, creator);
   return present.IsNothing() != creator.IsNothing() || present.AsText() != creator.AsText();
 }
 
@@ -80,10 +78,8 @@ bool PutWording(IRow* row, const Finding& finding) {
   changed |= PutIfOther(row, kFeatureGlobalId, finding.globalId.empty() ? Variant::Null() : finding.globalId);
   changed |= PutCreator(row, finding.creator);
   if (finding.shape.type == GeometryType::None) return changed;
-  Shape present;
-  ThrowIfFailed(row->GetShape(&present));
-  if (SameCoordinates(present, finding.shape)) return changed;
-  ThrowIfFailed(row->PutShape(finding.shape));
+  if (SameCoordinates(row->GetShape().value_or(Shape()), finding.shape)) return changed;
+  row->PutShape(finding.shape);
   return true;
 }
 
@@ -174,16 +170,15 @@ ComPtr<IRow> ErrorTables::Insert(const Finding& finding) const {
       {kRuleId, finding.ruleId},
       {kRuleType, static_cast<int32_t>(finding.ruleKind)},
       {kIsException, 0}};
-  for (const auto& [column, value] : values) ThrowIfFailed(row->PutValue(column, value));
+  for (const auto& [column, value] : values) row->PutValue(column, value);
   PutWording(row, finding);
-  ThrowIfFailed(row->Store());
+  row->Store();
   return row;
 }
 
 void ErrorTables::Renew(int64_t errorId, const Finding& finding) const {
-  ComPtr<IRow> row;
-  ThrowIfFailed((*this)[ErrorTypeOf(finding.shape.type)]->GetRow(errorId, row.Out()));
-  if (PutWording(row, finding)) ThrowIfFailed(row->Store());
+  const ComPtr<IRow> row = (*this)[ErrorTypeOf(finding.shape.type)]->GetRow(errorId);
+  if (PutWording(row, finding)) row->Store();
 }
 
 }  // namespace errorTables

@@ -36,16 +36,15 @@ int64_t CountRules(const TableInfo& info, RuleKind kind) {
 // Also those whose errors it has written: they may have come and gone since, or been restored.
 IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* table) {
   if (!IsVersioned(table->Info()->registration)) return {};
-  Moment now = 0;
   DifferenceIds ids;
-  ThrowIfFailed(workspace.GetMoment(&now));
-  ThrowIfFailed(GetDifferenceIds(table, 0, now, &ids));
+  const Moment now = workspace.GetMoment();
+  ids = GetDifferenceIds(table, 0, now);
   IdSet changed = std::move(ids.inserts);
   changed.AddAll(ids.updates);
   changed.AddAll(ids.deletes);
   for (const ErrorType type : kErrorTypes) {
     if (!IsVersioned(errors[type]->Info()->registration)) continue;
-    ThrowIfFailed(GetDifferenceIds(errors[type], 0, now, &ids));
+    ids = GetDifferenceIds(errors[type], 0, now);
     ids.inserts.AddAll(ids.updates);
     const String ofClass = Format("%s = %d", NameOf(kFeatureClassId), table->Id());
     if (ids.inserts.IsEmpty()) continue;
@@ -78,8 +77,7 @@ std::vector<WritePlan::Rule> ValidationRules(const TableInfo& info) {
   std::vector<WritePlan::Rule> rules;
   for (const AttributeRule& rule : info.rules) {
     if (!rule.enabled || rule.kind != RuleKind::Validation) continue;
-    WritePlan::Rule read;
-    ThrowIfFailed(ReadRule(info, rule, &read));
+    WritePlan::Rule read = ReadRule(info, rule);
     if (read.expression) rules.push_back(std::move(read));
   }
   return rules;
@@ -114,7 +112,7 @@ class Run {
   // Also a class without rules that run: it may have errors of one that is switched off.
   void Plan(const PublishedClass& published) {
     Visit visit{published};
-    ThrowIfFailed(m_workspace.OpenTable(published.name, visit.table.Out()));
+    visit.table = m_workspace.OpenTable(published.name);
     visit.info = visit.table->Info();
     if (visit.info->rules.empty() || visit.info->objectId < 0) return;
     visit.filter = VisitedRows(m_workspace, m_errors, m_what, published, visit.table);
@@ -146,28 +144,27 @@ class Run {
 
   void Tell() const {
     ThrowIfFailed(CheckDeadline());
-    if (m_what.afterBatch && m_steps > 0) ThrowIfFailed(m_what.afterBatch(std::min(m_done, m_steps), m_steps));
+    if (m_what.afterBatch && m_steps > 0) m_what.afterBatch(std::min(m_done, m_steps), m_steps);
   }
 
   // A row whose values come out as they are is not written: it keeps its editor, and is no change of its version.
   void Calculate(const Visit& visit) {
     if (CountRules(*visit.info, RuleKind::Calculation) == 0) return;
     Table& table = *Table::From(visit.table);
-    std::shared_ptr<const WritePlan> plan;
-    ThrowIfFailed(table.GetWritePlan(&plan));
+    const std::shared_ptr<const WritePlan> plan = table.GetWritePlan();
     std::vector<int64_t> stale;
     QueryFilter updatable = visit.filter;
     updatable.where = And(updatable.where, visit.published.updatable);
     ForEachRow(visit.table, std::move(updatable), [&](const Cell* stored, int64_t id) {
       RowEdit trial = Recalculation(table);
       std::copy_n(stored, trial.cells.size(), trial.cells.begin());
-      Blame(visit, id, RunRules(table, *plan, kOnNoEvent, &trial));
+      Blaming(visit, id, [&] { RunRules(table, *plan, kOnNoEvent, &trial); });
       const auto same = [](const Cell& a, const Cell& b) { return CompareCells(a, b) == 0; };
       std::equal(trial.cells.begin(), trial.cells.end(), stored, same) ? Step() : stale.push_back(id);
     });
     for (const int64_t id : stale) {
       RowEdit row = Recalculation(table);
-      Blame(visit, id, UpdateRow(table, id, &row));
+      Blaming(visit, id, [&] { UpdateRow(table, id, &row); });
       Step();
     }
   }
@@ -178,10 +175,15 @@ class Run {
     return row;
   }
 
-  static void Blame(const Visit& visit, int64_t id, HRESULT result) {
-    if (result != E_FIELD_VALUE && result != DISP_E_OVERFLOW) return ThrowIfFailed(result);
-    const String reason = TakeErrorInfo().value_or(ErrorInfo{.description = "A number is too large."}).description;
-    Fail(E_EVALUATION_REFUSED, Format("Row %d of %s: %s", id, visit.info->name, reason));
+  template <class F>
+  static void Blaming(const Visit& visit, int64_t id, F&& work) {
+    try {
+      work();
+    } catch (const HResultError& failure) {
+      if (failure.code != E_FIELD_VALUE && failure.code != DISP_E_OVERFLOW) throw;
+      Fail(E_EVALUATION_REFUSED, Format("Row %d of %s: %s", id, visit.info->name,
+                                        failure.text.empty() ? "A number is too large." : failure.text));
+    }
   }
 
   void Validate(const Visit& visit) {
@@ -202,7 +204,7 @@ class Run {
         const AttributeRule* const rule = step.rule;
         if (!AppliesTo(*rule, *visit.info, row)) continue;
         Cell result;
-        Blame(visit, id, environment.Evaluate(step, row, &result));
+        Blaming(visit, id, [&] { result = environment.Evaluate(step, row); });
         if (!IsFalse(result)) continue;
         if (!finding) m_errors.Describe(*visit.info, visit.published, reference, row, &finding.emplace());
         finding->ruleId = rule->id;

@@ -53,12 +53,12 @@ void KnownErrors::DeleteMended() {
     if (!error.isFound && (visited.Contains(key.first) || !present.Contains(key.first)))
       mended[error.type].Add(error.id);
   }
-  for (auto& [type, ids] : mended) ThrowIfFailed(m_tables[type]->DeleteRows(MakeFilter({.ids = std::move(ids)})));
+  for (auto& [type, ids] : mended) m_tables[type]->DeleteRows({.ids = std::move(ids)});
 }
 
 IdSet KnownErrors::RowsAmong(IdSet ids, const QueryFilter& filter) const {
   Selection rows{.table = m_judged, .ids = std::move(ids)};
-  ThrowIfFailed(Restrict(&rows, MakeFilter(filter)));
+  Restrict(rows, filter);
   return std::move(rows.ids);
 }
 

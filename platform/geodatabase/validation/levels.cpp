@@ -45,8 +45,8 @@ void CopyLevels(ITable* errors, std::span<const FloorLayer> layers) {
   ForEachRow(errors, {}, [&](IRow* error) {
     const std::set<String> levels = LevelsOf(error, layers);
     if (levels.size() != 1 || error->GetValue(kLevelId).Text() == *levels.begin()) return;
-    ThrowIfFailed(error->PutValue(kLevelId, *levels.begin()));
-    ThrowIfFailed(error->Store());
+    error->PutValue(kLevelId, *levels.begin());
+    error->Store();
   });
 }
 

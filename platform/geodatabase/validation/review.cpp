@@ -41,7 +41,7 @@ std::vector<ReviewResult> WriteReviewErrors(Workspace& workspace, std::span<cons
   ComPtr<ITable> table;
   for (const ReviewError& error : errors) {
     ThrowIfFailed(CheckDeadline());
-    if (!table || table->Name() != error.about.name) ThrowIfFailed(workspace.OpenTable(error.about.name, table.Out()));
+    if (!table || table->Name() != error.about.name) table = workspace.OpenTable(error.about.name);
     results.push_back(Write(tables, table, error));
   }
   return results;

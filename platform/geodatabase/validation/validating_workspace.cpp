@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/validation/error_tables.h"
 #include "geodatabase/validation/operations.h"
@@ -19,10 +18,6 @@ TableInfoPtr ErrorTableIn(const Catalogue& catalogue, ErrorType type) {
   return entry && entry->table && errorTables::HasColumns(*entry->table, type) ? entry->table : nullptr;
 }
 
-HRESULT PutStatus(IRow* error, int32_t code) {
-  return error ? error->PutValue(errorTables::kErrorStatus, code) : E_POINTER;
-}
-
 }  // namespace
 
 bool ValidatingWorkspace::Answers(const Guid& iid) {
@@ -31,41 +26,38 @@ bool ValidatingWorkspace::Answers(const Guid& iid) {
   return std::ranges::all_of(kErrorTypes, [&](ErrorType type) { return ErrorTableIn(*catalogue, type) != nullptr; });
 }
 
-HRESULT ValidatingWorkspace::GetErrorTable(ErrorType type, ITable** table) noexcept {
-  return OpenTable(ErrorTableName(type), table);
+ComPtr<ITable> ValidatingWorkspace::GetErrorTable(ErrorType type) { return OpenTable(ErrorTableName(type)); }
+
+EvaluationResult ValidatingWorkspace::Evaluate(const Evaluation& what) {
+  CheckWrites();
+  return errorTables::Evaluate(*this, what);
 }
 
-HRESULT ValidatingWorkspace::Evaluate(const Evaluation& what, EvaluationResult* result) noexcept {
-  return result ? Write([&] { *result = errorTables::Evaluate(*this, what); }) : E_POINTER;
+std::vector<ReviewResult> ValidatingWorkspace::WriteReviewErrors(std::span<const ReviewError> errors) {
+  CheckWrites();
+  return errorTables::WriteReviewErrors(*this, errors);
 }
 
-HRESULT ValidatingWorkspace::WriteReviewErrors(std::span<const ReviewError> errors,
-                                               std::vector<ReviewResult>* results) noexcept {
-  return results ? Write([&] { *results = errorTables::WriteReviewErrors(*this, errors); }) : E_POINTER;
+void ValidatingWorkspace::SetException(IRow* error, bool on) {
+  error->PutValue(errorTables::kErrorStatus, on ? status::Exception : status::Open);
 }
 
-HRESULT ValidatingWorkspace::SetException(IRow* error, bool on) noexcept {
-  return PutStatus(error, on ? status::Exception : status::Open);
+void ValidatingWorkspace::SetResolved(IRow* error, bool on) {
+  error->PutValue(errorTables::kErrorStatus, on ? status::Resolved : status::Open);
 }
 
-HRESULT ValidatingWorkspace::SetResolved(IRow* error, bool on) noexcept {
-  return PutStatus(error, on ? status::Resolved : status::Open);
+void ValidatingWorkspace::CopyLevels(ErrorType type, std::span<const FloorLayer> layers) {
+  CheckWrites();
+  errorTables::CopyLevels(errorTables::ErrorTables(this)[type], layers);
 }
 
-HRESULT ValidatingWorkspace::CopyLevels(ErrorType type, std::span<const FloorLayer> layers) noexcept {
-  return Write([&] { errorTables::CopyLevels(errorTables::ErrorTables(this)[type], layers); });
-}
-
-HRESULT ValidatingWorkspace::Write(const Work<void()>& work) noexcept {
-  return Guarded([&] {
-    if (!IsOpen()) Fail(E_NOT_EDITING, "Errors are written inside a unit of work.");
-    for (const ErrorType type : kErrorTypes) {
-      const TableInfoPtr info = ErrorTableIn(*GetStore().GetCatalogue(), type);
-      if (State().branch != 0 && info && !IsVersioned(info->registration))
-        Fail(E_NOT_BRANCH_VERSIONED, "The error tables have no versions: everybody would see these errors.");
-    }
-    work();
-  });
+void ValidatingWorkspace::CheckWrites() {
+  if (!IsOpen()) Fail(E_NOT_EDITING, "Errors are written inside a unit of work.");
+  for (const ErrorType type : kErrorTypes) {
+    const TableInfoPtr info = ErrorTableIn(*GetStore().GetCatalogue(), type);
+    if (State().branch != 0 && info && !IsVersioned(info->registration))
+      Fail(E_NOT_BRANCH_VERSIONED, "The error tables have no versions: everybody would see these errors.");
+  }
 }
 
 }  // namespace kelvo

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "com/work.h"
 #include "geodatabase/store/workspace_object.h"
 #include "geodatabase/validation.h"
 
@@ -13,15 +12,15 @@ class ValidatingWorkspace : public Object<Workspace, IValidation> {
 
   bool Answers(const Guid& iid) override;
 
-  HRESULT GetErrorTable(ErrorType type, ITable** table) noexcept override;
-  HRESULT Evaluate(const Evaluation& what, EvaluationResult* result) noexcept override;
-  HRESULT WriteReviewErrors(std::span<const ReviewError> errors, std::vector<ReviewResult>* results) noexcept override;
-  HRESULT SetException(IRow* error, bool on) noexcept override;
-  HRESULT SetResolved(IRow* error, bool on) noexcept override;
-  HRESULT CopyLevels(ErrorType type, std::span<const FloorLayer> layers) noexcept override;
+  ComPtr<ITable> GetErrorTable(ErrorType type) override;
+  EvaluationResult Evaluate(const Evaluation& what) override;
+  std::vector<ReviewResult> WriteReviewErrors(std::span<const ReviewError> errors) override;
+  void SetException(IRow* error, bool on) override;
+  void SetResolved(IRow* error, bool on) override;
+  void CopyLevels(ErrorType type, std::span<const FloorLayer> layers) override;
 
  private:
-  HRESULT Write(const Work<void()>& work) noexcept;
+  void CheckWrites();
 };
 
 }  // namespace kelvo

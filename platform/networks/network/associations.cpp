@@ -131,16 +131,15 @@ void CheckAssociations(const Tables& tables, std::span<const Association> associ
 std::vector<int64_t> InsertAssociations(const Tables& tables, std::span<const Association> associations,
                                         size_t* current) {
   const ComPtr<ITable> table = tables.Open(ClassRole::Associations);
-  ComPtr<IInsertCursor> cursor;
   Row row;
-  ThrowIfFailed(table->OpenInsert(false, cursor.Out()));
-  ThrowIfFailed(table->CreateRow(row.Out()));
+  const ComPtr<IInsertCursor> cursor = table->OpenInsert(false);
+  row = table->CreateRow();
   std::vector<int64_t> objectIds(associations.size());
   for (*current = 0; *current < associations.size(); ++*current) {
     const Association& association = associations[*current];
     PutAssociation(row, association);
     PutInto(row, kGlobalIdColumn, GuidText(association.id == kNullGuid ? NewGuid() : association.id));
-    ThrowIfFailed(cursor->Insert(row, &objectIds[*current]));
+    objectIds[*current] = cursor->Insert(row);
   }
   return objectIds;
 }
@@ -152,7 +151,7 @@ void UpdateAssociation(const Tables& tables, const Guid& id, IPropertySet* attri
   ReadChangeableColumns(attributes, &association);
   CheckNumbers(tables, association);
   PutAssociation(row, association);
-  ThrowIfFailed(row->Store());
+  row->Store();
 }
 
 IdSet FindAssociations(const Tables& tables, std::span<const Association> associations) {

@@ -92,7 +92,7 @@ class Definer {
     AddOtherClasses();
     if (m_control != *before) {
       m_hasChanged = true;
-      ThrowIfFailed(PutControl(m_workspace, m_network->Id(), m_control));
+      PutControl(m_workspace, m_network->Id(), m_control);
     }
     if (m_control.classes.size() > before->classes.size()) MarkAllDirty(m_workspace, m_control);
     for (const NetworkDefinition::Rule& rule : m_wanted.rules) AddRule(rule);
@@ -136,7 +136,7 @@ class Definer {
     }
     if (wanted.fields.Count() == table->Info()->fields.Count()) return;
     m_hasChanged = true;
-    ThrowIfFailed(m_workspace->ChangeClass(table, wanted));
+    m_workspace->ChangeClass(table, wanted);
   }
 
   void AddOtherClasses() {
@@ -166,7 +166,7 @@ class Definer {
     PutNumber(row, kType, static_cast<int32_t>(rule.type));
     PutNumber(row, kFrom.source, from);
     PutNumber(row, kTo.source, to);
-    ThrowIfFailed(row->Store());
+    row->Store();
   }
 
   IWorkspace* const m_workspace;
@@ -179,7 +179,11 @@ class Definer {
 }  // namespace
 
 HRESULT DefineNetwork(IWorkspace* workspace, const NetworkDefinition& wanted) {
-  return AllOrNothing(workspace, [&] { return Definer(workspace, wanted).Run() ? S_OK : S_FALSE; });
+  return Guarded([&] {
+    bool hasChanged = false;
+    AllOrNothing(workspace, [&] { hasChanged = Definer(workspace, wanted).Run(); });
+    return hasChanged ? S_OK : S_FALSE;
+  });
 }
 
 }  // namespace kelvo

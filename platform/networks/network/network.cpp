@@ -40,7 +40,7 @@ void CheckSubnetworkSource(const Tables& tables, const SubnetworkSource& source)
 int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& source) {
   CheckSubnetworkSource(tables, source);
   Row row;
-  ThrowIfFailed(tables.Open(ClassRole::Subnetworks)->CreateRow(row.Out()));
+  row = tables.Open(ClassRole::Subnetworks)->CreateRow();
   if (source.id != kNullGuid) PutInto(row, kGlobalIdColumn, GuidText(source.id));
   PutNumber(row, kSourceId, source.sourceId);
   PutInto(row, kFeatureId, GuidText(source.feature));
@@ -48,7 +48,7 @@ int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& sou
   for (const auto& [column, member] : kSubnetworkTexts) {
     if (!(source.*member).empty()) PutInto(row, column, source.*member);
   }
-  ThrowIfFailed(row->Store());
+  row->Store();
   return row->Id();
 }
 
@@ -124,10 +124,7 @@ class Network final : public ControllerObject<INetwork> {
  private:
   template <class Work>
   HRESULT Edit(const Work& work) noexcept {
-    return AllOrNothing(Owner(), [&] {
-      work(Tables{Owner(), GetControl()});
-      return S_OK;
-    });
+    return Guarded([&] { AllOrNothing(Owner(), [&] { work(Tables{Owner(), GetControl()}); }); });
   }
 };
 
@@ -149,7 +146,7 @@ void ObserveFeature(const Tables& tables, const RowChange& change) {
     for (const FeatureMention& mention : kFeatureMentions) {
       if (!tables.control->Find(mention.role)) continue;
       for (const Row& row : RowsNaming(tables.Open(mention.role), mention.source, mention.feature, sourceId, id))
-        ThrowIfFailed(row->Delete());
+        row->Delete();
     }
   }
   if (change.after) KeepUnits(tables, change);
@@ -164,14 +161,12 @@ void ObserveSubnetworkSource(const Tables& tables, const RowChange& change) {
     MarkDirty(tables.workspace, *tables.control, shape->Bounds());
 }
 
-HRESULT ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
-  return Guarded([&] {
-    const Tables tables{workspace, GetControl(workspace, id)};
-    const ClassRole role = tables.control->FindClass(change.table->Id())->role;
-    if (role == ClassRole::Member) ObserveFeature(tables, change);
-    if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id, true);
-    if (role == ClassRole::Subnetworks && !IsShownAgain(change)) ObserveSubnetworkSource(tables, change);
-  });
+void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
+  const Tables tables{workspace, GetControl(workspace, id)};
+  const ClassRole role = tables.control->FindClass(change.table->Id())->role;
+  if (role == ClassRole::Member) ObserveFeature(tables, change);
+  if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id, true);
+  if (role == ClassRole::Subnetworks && !IsShownAgain(change)) ObserveSubnetworkSource(tables, change);
 }
 
 constexpr DatasetKind KindOf(DatasetType type) {

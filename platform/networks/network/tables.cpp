@@ -43,9 +43,7 @@ const ControllerClass* Tables::FindSource(int32_t sourceId) const {
 ComPtr<ITable> Tables::OpenSource(int32_t sourceId) const {
   const ControllerClass* source = FindSource(sourceId);
   if (!source) Reject(E_INVALIDARG, Format("The network has no source %d.", sourceId));
-  ComPtr<ITable> table;
-  ThrowIfFailed(OpenById(workspace, source->classId, table.Out()));
-  return table;
+  return OpenById<ITable>(workspace, source->classId);
 }
 
 void Tables::CheckTerminal(int32_t sourceId, int32_t terminalId) const {
@@ -80,12 +78,10 @@ Row FindRow(ITable* table, const Guid& globalId) {
 GuidSet FindExisting(ITable* table, std::span<const Guid> globalIds) {
   QueryFilter filter = Holding(GlobalIdColumn(table), globalIds);
   filter.subFields = QuoteName(filter.keyField);
-  ComPtr<ICursor> cursor;
-  ThrowIfFailed(table->Search(MakeFilter(std::move(filter)), true, cursor.Out()));
+  const ComPtr<ICursor> cursor = table->Search(filter);
   const int column = cursor->Find(GlobalIdColumn(table));
   GuidSet found;
-  ThrowIfFailed(
-      ForEachRow(cursor, [&](const Cell* cells) { found.insert(GuidOf(cells[column].View()).value_or(kNullGuid)); }));
+  ForEachRow(*cursor, [&](const Cell* cells) { found.insert(GuidOf(cells[column].View()).value_or(kNullGuid)); });
   return found;
 }
 
@@ -99,16 +95,15 @@ Guid GuidIn(IRow* row, Column column) { return GuidOf(ValueIn(row, column).Text(
 void PutNumber(IRow* row, Column column, int32_t number) { PutInto(row, column, number == -1 ? Variant() : number); }
 
 Row CopyOf(IRow* row) {
-  ComPtr<ITable> table;
   Row copy;
-  ThrowIfFailed(row->GetTable(table.Out()));
-  ThrowIfFailed(table->CreateRow(copy.Out()));
+  const ComPtr<ITable> table = row->GetTable();
+  copy = table->CreateRow();
   const TableInfoPtr info = table->Info();
   for (int field = 0; field < info->fields.Count(); ++field) {
     const String& name = info->fields[field].name;
     const bool isOwn =
         field == info->objectId || field == info->globalId || field == info->length || field == info->area;
-    if (!isOwn && !IsTracking(info->tracking, name)) ThrowIfFailed(copy->PutRaw(field, ValueIn(row, name)));
+    if (!isOwn && !IsTracking(info->tracking, name)) copy->PutRaw(field, ValueIn(row, name));
   }
   return copy;
 }

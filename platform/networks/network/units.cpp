@@ -37,12 +37,12 @@ void SetUnits(AssociationEnd* end, Units units) {
 void StoreUnits(IRow* row, Units units) {
   PutNumber(row, kFirstUnit, units.first);
   PutNumber(row, kLastUnit, units.last);
-  ThrowIfFailed(row->Store());
+  row->Store();
 }
 
 void Store(IRow* row, const Association& association) {
   PutAssociation(row, association);
-  ThrowIfFailed(row->Store());
+  row->Store();
 }
 
 // A row of a source with the units that it stands for.
@@ -233,7 +233,7 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
       if (share.wasWhole) SetUnits(&here, part.units);
       const auto takesIt = [&](Share& earlier) { return Extend(&earlier, share, side); };
       if (here.firstUnit == part.units.first && std::ranges::any_of(shares, takesIt)) {
-        ThrowIfFailed(row->Delete());
+        row->Delete();
       } else {
         shares.push_back(std::move(share));
       }
@@ -254,7 +254,7 @@ void GatherSubnetworkSources(ITable* subnetworks, int32_t sourceId, std::span<co
     for (const Row& row : RowsNaming(subnetworks, kSourceId, kFeatureId, sourceId, id)) {
       if (!terminals.insert(NumberOf(row, kTerminalId)).second || id == ids.front()) continue;
       PutInto(row, kFeatureId, GuidText(ids.front()));
-      ThrowIfFailed(row->Store());
+      row->Store();
     }
   }
 }
@@ -296,7 +296,7 @@ std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<cons
   if (tables.control->Find(ClassRole::Subnetworks))
     GatherSubnetworkSources(tables.Open(ClassRole::Subnetworks), sourceId, ids);
   for (const Group& part : parts) {
-    if (part.id != whole.id) ThrowIfFailed(part.row->Delete());
+    if (part.id != whole.id) part.row->Delete();
   }
   return {ids.begin() + 1, ids.end()};
 }
@@ -320,11 +320,7 @@ std::vector<Group> PartsOf(const Group& whole, std::span<const ComPtr<ITable>> v
   for (size_t next = 0; next < parts.size(); ++next) {
     const Group part = parts[next];
     IdSet added;
-    for (const ComPtr<ITable>& table : versions) {
-      IdSet ids;
-      ThrowIfFailed(GetRowsAddedWith(table, part.row->Id(), since, &ids));
-      added.AddAll(ids);
-    }
+    for (const ComPtr<ITable>& table : versions) added.AddAll(GetRowsAddedWith(table, part.row->Id(), since));
     std::vector<Row> found;
     if (!added.IsEmpty()) ForEachRow(versions.front(), {.ids = added}, [&](IRow* row) { found.push_back(row); });
     std::ranges::stable_sort(found, std::greater(), [&](const Row& row) { return Likeness(row, part.row); });
@@ -356,8 +352,7 @@ void FollowUnits(const Tables& tables, int64_t associationId, bool mayLose) {
         followed.push_back(row);
         continue;
       }
-      ComPtr<ITable> inDefault;
-      ThrowIfFailed(OpenTableAt(source, kDefaultVersionName, 0, inDefault.Out()));
+      const ComPtr<ITable> inDefault = OpenTableAt(source, kDefaultVersionName, 0);
       const Group whole = {feature, end.sourceId, end.id, present};
       const std::vector<Group> parts = PartsOf(whole, std::array{source, inDefault}, 0);
       int64_t found = 0;
@@ -370,7 +365,7 @@ void FollowUnits(const Tables& tables, int64_t associationId, bool mayLose) {
       }
       const std::vector<Row> shares = Division(tables, {}, nullptr).ShareOut(row, side, whole, parts);
       // Nobody has its units any more.
-      if (shares.empty()) ThrowIfFailed(row->Delete());
+      if (shares.empty()) row->Delete();
       followed.insert(followed.end(), shares.begin(), shares.end());
     }
     rows = std::move(followed);

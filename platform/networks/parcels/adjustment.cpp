@@ -175,7 +175,7 @@ void AnalyzeByLeastSquares(const Ledger& ledger, const Parcels& named, int32_t t
   survey.Adjust(convergence);
   for (const FabricClass* of :
        ledger.Classes({ClassRole::AdjustmentPoints, ClassRole::AdjustmentLines, ClassRole::AdjustmentVectors})) {
-    ThrowIfFailed(of->table->DeleteRows(MakeFilter({.where = "1 = 1"})));
+    of->table->DeleteRows({.where = "1 = 1"});
   }
   survey.WritePoints();
   survey.WriteLines();

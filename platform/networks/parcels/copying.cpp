@@ -22,12 +22,10 @@ constexpr std::string_view kOfShape[] = {kIsSeed, kCalculatedArea, kMiscloseRati
 void RefuseDependents(const Ledger& ledger, const Feature& feature) {
   const TableInfoPtr info = feature.of->table->Info();
   for (const int32_t id : info->relationships) {
-    ComPtr<IRelationshipClass> relationship;
-    ThrowIfFailed(OpenById(ledger.Workspace(), id, relationship.Out()));
+    const auto relationship = OpenById<IRelationshipClass>(ledger.Workspace(), id);
     const RelationshipInfo& kind = relationship->Relationship();
     if (kind.origin != info->id || !(kind.composite || kind.attachment)) continue;
-    std::vector<std::pair<int64_t, int64_t>> pairs;
-    ThrowIfFailed(relationship->Pairs({feature.row->Id()}, Role::Origin, &pairs));
+    const std::vector<std::pair<int64_t, int64_t>> pairs = relationship->Pairs({feature.row->Id()}, Role::Origin);
     if (!pairs.empty())
       FailRequest(E_FAIL, "Moving %s would delete its rows of '%s'.", feature.Name(), relationship->Name());
   }
@@ -65,8 +63,8 @@ Feature CopyOf(const Feature& feature, const FabricClass& in, std::optional<int3
 void MoveInto(const Ledger& ledger, const Feature& feature, const Feature& copy) {
   RefuseDependents(ledger, feature);
   RefuseLostValues(feature, *copy.of);
-  ThrowIfFailed(copy.row->PutValue(copy.of->table->Info()->globalId, GuidText(feature.GlobalId())));
-  ThrowIfFailed(feature.row->Delete());
+  copy.row->PutValue(copy.of->table->Info()->globalId, GuidText(feature.GlobalId()));
+  feature.row->Delete();
   copy.Store();
 }
 
@@ -108,7 +106,7 @@ void MoveRetiredLines(const Ledger& ledger, const Features& former, const Fabric
       if (!hasTwin) CopyOf(line, target).Store();
     } else if (hasTwin) {
       RefuseDependents(ledger, line);
-      ThrowIfFailed(line.row->Delete());
+      line.row->Delete();
     } else {
       MoveInto(ledger, line, CopyOf(line, target));
     }

@@ -98,23 +98,19 @@ class Definer {
     for (const String& type : m_wanted.parcelTypes) EnsureParcelType(type);
     if (!m_control.Find(ClassRole::ParcelPolygons))
       Fail(E_INVALIDARG, Format("The fabric '%s' needs a parcel type.", m_wanted.name));
-    if (m_control != *before) ThrowIfFailed(PutControl(m_workspace, m_fabric->Id(), m_control));
+    if (m_control != *before) PutControl(m_workspace, m_fabric->Id(), m_control);
     // A new topology marks everything at once, one that is there each new row.
     m_hasChanged = CompleteParcels(Ledger(query<IParcelFabric>(m_fabric))) || m_hasChanged;
     EnsureTopology();
     if (m_control == *before) return m_hasChanged;
-    ThrowIfFailed(PutControl(m_workspace, m_fabric->Id(), m_control));
+    PutControl(m_workspace, m_fabric->Id(), m_control);
     return true;
   }
 
  private:
   // Null when there is none.
   ComPtr<ITable> Find(std::string_view name) const {
-    ComPtr<ITable> table;
-    const HRESULT opened = m_workspace->OpenTable(name, table.Out());
-    if (opened != E_NOT_FOUND) ThrowIfFailed(opened);
-    ClearErrorInfo();
-    return table;
+    return m_workspace->FindDataset(name) ? m_workspace->OpenTable(name) : nullptr;
   }
 
   // A parcel that is built from flat lines would lose its heights.
@@ -144,7 +140,7 @@ class Definer {
     TakeInClass(m_fabric, table, {.role = form.role, .parcelType = parcelType}, &m_control);
     if (TableInfo wanted = *table->Info(); AddColumns(form, &wanted)) {
       m_hasChanged = true;
-      ThrowIfFailed(m_workspace->ChangeClass(table, wanted));
+      m_workspace->ChangeClass(table, wanted);
     }
     CheckClass(*table->Info(), form.role);
   }
@@ -215,5 +211,9 @@ void CheckClass(const TableInfo& table, ClassRole role) {
 }  // namespace kelvo::parcels
 
 kelvo::HRESULT kelvo::DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted) {
-  return AllOrNothing(workspace, [&] { return parcels::Definer(workspace, wanted).Run() ? S_OK : S_FALSE; });
+  return Guarded([&] {
+    bool hasChanged = false;
+    AllOrNothing(workspace, [&] { hasChanged = parcels::Definer(workspace, wanted).Run(); });
+    return hasChanged ? S_OK : S_FALSE;
+  });
 }

@@ -49,8 +49,7 @@ FabricClass ParcelClass(ITable* table, std::initializer_list<std::string_view> c
 }
 
 ComPtr<ITable> TableOf(IRow* row) {
-  ComPtr<ITable> table;
-  ThrowIfFailed(row->GetTable(table.Out()));
+  const ComPtr<ITable> table = row->GetTable();
   if (!table) Fail(E_FAIL, "The row belongs to no table.");
   return table;
 }

@@ -17,16 +17,15 @@ const KindRegistration kRegistration({.type = DatasetType::ParcelFabric,
 void CheckFabric(IParcelFabric* fabric) { Ledger{fabric}; }
 
 std::vector<ParcelType> ParcelTypesOf(IParcelFabric* fabric) {
-  ComPtr<IWorkspace> workspace;
   std::vector<ControllerClass> members;
-  ThrowIfFailed(fabric->GetWorkspace(workspace.Out()));
+  const ComPtr<IWorkspace> workspace = fabric->GetWorkspace();
   ThrowIfFailed(fabric->GetClasses(&members));
   std::map<int32_t, ParcelType> types;
   for (const ControllerClass& member : members) {
     if (member.parcelType == 0) continue;
     ParcelType& type = types[member.parcelType];
     const bool holdsParcels = member.role == ClassRole::ParcelPolygons;
-    ThrowIfFailed(OpenById(workspace, member.classId, (holdsParcels ? type.polygons : type.lines).Out()));
+    (holdsParcels ? type.polygons : type.lines) = OpenById<IFeatureClass>(workspace, member.classId);
     if (holdsParcels || type.name.empty()) type.name = member.name;
   }
   std::vector<ParcelType> inOrder;
@@ -35,15 +34,11 @@ std::vector<ParcelType> ParcelTypesOf(IParcelFabric* fabric) {
 }
 
 void Edit(IParcelFabric* fabric, const Work<void(const Ledger&)>& work) {
-  ComPtr<IWorkspace> workspace;
-  ThrowIfFailed(fabric->GetWorkspace(workspace.Out()));
+  const ComPtr<IWorkspace> workspace = fabric->GetWorkspace();
   const auto open = query<IUnitOfWork>(workspace);
   EditGuard trial(workspace);
-  if (!open || !open->IsOpen()) ThrowIfFailed(trial.Start());
-  ThrowIfFailed(AllOrNothing(workspace, [&] {
-    work(Ledger(fabric));
-    return S_OK;
-  }));
+  if (!open || !open->IsOpen()) trial.Start();
+  AllOrNothing(workspace, [&] { work(Ledger(fabric)); });
 }
 
 }  // namespace kelvo::parcels

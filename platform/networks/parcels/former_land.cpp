@@ -25,10 +25,8 @@ class Past {
  public:
   Past() = default;
   Past(const FabricClass& of, const Envelope& area) {
-    std::vector<PastState> states;
-    ThrowIfFailed(ReadRowHistories(of.table, InBox(area), &states));
     const Choice isCurrent = of.role == ClassRole::ParcelPolygons ? IsParcel : IsCurrent;
-    for (const PastState& state : states) {
+    for (const PastState& state : ReadRowHistories(of.table, InBox(area))) {
       const Feature feature{&of, state.row};
       const bool isSeed = of.role == ClassRole::ParcelPolygons && IsCurrent(feature) && feature.IsSet(kIsSeed);
       m_states.push_back({state.objectId, state.from, !state.isDeleted && isCurrent(feature),

@@ -42,8 +42,11 @@ void Inherit(const Feature& source, const TableInfo& info, IRow* row) {
     const Variant value = source[name];
     if (value.IsNothing() && !info.fields[field].nullable) continue;
     // What only the store fills, it fills anew.
-    const HRESULT put = row->PutValue(field, value);
-    put == E_FIELD_READ_ONLY ? ClearErrorInfo() : ThrowIfFailed(put);
+    try {
+      row->PutValue(field, value);
+    } catch (const HResultError& failure) {
+      if (failure.code != E_FIELD_READ_ONLY) throw;
+    }
   }
 }
 
@@ -68,7 +71,7 @@ void Feature::PutGuid(std::string_view column, const Guid& id) const {
 }
 
 void Feature::Reshape(Shape changed) {
-  ThrowIfFailed(row->PutShape(changed));
+  row->PutShape(changed);
   shape = std::move(changed);
 }
 
@@ -117,16 +120,16 @@ Shape WithHeights(Shape shape, const Shape& model) {
 
 Ledger::Ledger(IParcelFabric* fabric) : m_fabric(fabric) {
   std::vector<ControllerClass> members;
-  ThrowIfFailed(fabric->GetWorkspace(m_workspace.Out()));
+  m_workspace = fabric->GetWorkspace();
   ThrowIfFailed(fabric->GetClasses(&members));
   for (const ControllerClass& member : members) {
     FabricClass& of = m_classes.emplace_back(FabricClass{.role = member.role, .parcelType = member.parcelType});
-    ThrowIfFailed(OpenById(m_workspace, member.classId, of.table.Out()));
+    of.table = OpenById<ITable>(m_workspace, member.classId);
     CheckClass(*of.table->Info(), of.role);
   }
   if (Classes({ClassRole::Records}).empty() || Classes({ClassRole::ParcelPoints}).empty())
     Fail(E_FAIL, Format("The fabric '%s' lacks its records or its points.", fabric->Name()));
-  ThrowIfFailed(Class(ClassRole::ParcelPoints).table->GetSpatialReference(m_reference.Out()));
+  m_reference = Class(ClassRole::ParcelPoints).table->GetSpatialReference();
   if (!m_reference) m_reference = UnknownReference();
 }
 
@@ -148,9 +151,7 @@ const FabricClass& Ledger::Class(ClassRole role) const {
 }
 
 const FabricClass& Ledger::Named(std::string_view name) const {
-  ComPtr<ITable> table;
-  const HRESULT opened = m_workspace->OpenTable(name, table.Out());
-  if (opened != E_NOT_FOUND && opened != E_DATASET_TYPE) ThrowIfFailed(opened);
+  const ComPtr<ITable> table = query<ITable>(m_workspace->FindDataset(name));
   const FabricClass* found = table ? ClassOf(table) : nullptr;
   if (found) return *found;
   FailRequest(E_NOT_FOUND, "The fabric '%s' has no class '%s'.", m_fabric->Name(), name);
@@ -257,8 +258,8 @@ Features Ledger::Around(const FabricClass* in, const Boxes& boxes, Choice choice
 Feature Draft(const FabricClass& of, Shape shape, const Guid& record, const Heritage& heritage) {
   const TableInfoPtr info = of.table->Info();
   Feature draft{&of};
-  ThrowIfFailed(of.table->CreateRow(draft.row.Out()));
-  if (const int32_t subtype = ChooseSubtype(*info, heritage); subtype >= 0) ThrowIfFailed(draft.row->Reset(subtype));
+  draft.row = of.table->CreateRow();
+  if (const int32_t subtype = ChooseSubtype(*info, heritage); subtype >= 0) draft.row->Reset(subtype);
   if (heritage.source) Inherit(*heritage.source, *info, draft.row);
   draft.Reshape(std::move(shape));
   if (record != kNullGuid) draft.PutGuid(kCreatedByRecord, record);
@@ -285,7 +286,7 @@ void Override(const Feature& feature, IPropertySet* overrides) {
 }
 
 void Retire(const Feature& feature, const Guid& record) {
-  if (record == kNullGuid) return ThrowIfFailed(feature.row->Delete());
+  if (record == kNullGuid) return feature.row->Delete();
   feature.PutGuid(kRetiredByRecord, record);
   feature.Store();
 }

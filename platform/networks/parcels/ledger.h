@@ -44,7 +44,7 @@ struct Feature {
   void Put(std::string_view column, const Variant& value) const { PutInto(row, column, value); }
   void PutGuid(std::string_view column, const Guid& id) const;
   void Reshape(Shape changed);
-  void Store() const { ThrowIfFailed(row->Store()); }
+  void Store() const { row->Store(); }
 
   const FabricClass* of = nullptr;
   ComPtr<IRow> row;

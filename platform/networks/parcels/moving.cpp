@@ -72,7 +72,7 @@ void Write(const Ledger& ledger, const Changes& changes, bool updateAttributes) 
   Features parcels;
   for (const Change& change : changes) {
     const Feature& feature = change.feature;
-    ThrowIfFailed(feature.row->PutShape(feature.shape));
+    feature.row->PutShape(feature.shape);
     const bool hasMeasures = feature.of->role == ClassRole::ParcelPolygons && !feature.IsSet(kIsSeed);
     if (updateAttributes && hasMeasures) {
       parcels.push_back(feature);
@@ -152,7 +152,7 @@ void ApplyLeastSquares(const Ledger& ledger, double movement, bool updateAttribu
   const Changes changes = PlanMoves(ledger, moves);
   RefuseDamage(changes);
   Write(ledger, changes, updateAttributes);
-  for (const Feature& vector : vectors) ThrowIfFailed(vector.row->Delete());
+  for (const Feature& vector : vectors) vector.row->Delete();
 }
 
 MergedPoints MergeParcelPoints(const Ledger& ledger, const PointMerger& how) {
@@ -182,8 +182,8 @@ MergedPoints MergeParcelPoints(const Ledger& ledger, const PointMerger& how) {
   if (how.preview) return merged;
 
   RefuseDamage(changes);
-  for (const Feature& line : removed) ThrowIfFailed(line.row->Delete());
-  for (const Feature& point : points) point.Is(kept) ? kept.Store() : ThrowIfFailed(point.row->Delete());
+  for (const Feature& line : removed) line.row->Delete();
+  for (const Feature& point : points) point.Is(kept) ? kept.Store() : point.row->Delete();
   Write(ledger, changes, true);
   return merged;
 }

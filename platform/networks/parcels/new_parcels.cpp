@@ -9,8 +9,7 @@ namespace {
 int64_t CountRows(const Ledger& ledger, std::initializer_list<ClassRole> roles) {
   int64_t sum = 0;
   for (const FabricClass* of : ledger.Classes(roles)) {
-    int64_t count = 0;
-    ThrowIfFailed(of->table->Count(nullptr, &count));
+    const int64_t count = of->table->Count();
     sum += count;
   }
   return sum;

@@ -57,7 +57,7 @@ void ReassignFeaturesToRecord(const Ledger& ledger, const Guid& source, const Gu
       }
     }
   }
-  if (deleteSource) ThrowIfFailed(ledger.Find(ledger.Class(ClassRole::Records), {&source, 1}).front().row->Delete());
+  if (deleteSource) ledger.Find(ledger.Class(ClassRole::Records), {&source, 1}).front().row->Delete();
 }
 
 void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool historic, const Guid& record) {
@@ -78,7 +78,7 @@ void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool histor
 
 void DeleteParcels(const Ledger& ledger, const Parcels& named) {
   const Features parcels = ledger.Find(named, {ClassRole::ParcelPolygons});
-  for (const Feature& parcel : parcels) ThrowIfFailed(parcel.row->Delete());
+  for (const Feature& parcel : parcels) parcel.row->Delete();
   RetireSurplus(ledger, FindSurplus(ledger, LinesOf(ledger, parcels, IsAny), parcels, IsAny), kNullGuid, IsAny);
 }
 

@@ -53,7 +53,7 @@ class ErrorRows {
                (verdict.origins.Contains(row.fault.origin) || verdict.destinations.Contains(row.fault.destination));
       };
       if (row.fate == Fate::Twice || std::ranges::any_of(verdicts, wasChecked) || site.Judges(row.fault.shape)) {
-        ThrowIfFailed(row.row->Delete());
+        row.row->Delete();
       }
     }
   }
@@ -69,9 +69,8 @@ class ErrorRows {
   };
 
   void Insert(const TopologyRule& rule, const Fault& fault) {
-    ComPtr<IRow> row;
-    ThrowIfFailed(m_table->CreateRow(row.Out()));
-    ThrowIfFailed(row->PutShape(fault.shape));
+    const ComPtr<IRow> row = m_table->CreateRow();
+    row->PutShape(fault.shape);
     PutInto(row, kRuleId, rule.id);
     PutInto(row, kRuleKind, static_cast<int32_t>(rule.kind));
     if (fault.origin != kNoFeature) {
@@ -82,7 +81,7 @@ class ErrorRows {
       PutInto(row, kDestinationClassId, DestinationClassOf(rule));
       PutInto(row, kDestinationId, fault.destination);
     }
-    ThrowIfFailed(row->Store());
+    row->Store();
   }
 
   ComPtr<IFeatureClass> m_table;

@@ -20,7 +20,7 @@ constexpr double kNeighbourhood = 4;  // in tolerances
 class FeatureReader {
  public:
   FeatureReader(ITable* table, const Side& side) : m_table(table), m_info(table->Info()), m_side(side) {
-    ThrowIfFailed(table->GetSpatialReference(m_reference.Out()));
+    m_reference = table->GetSpatialReference();
     if (m_info->controller != DatasetType::ParcelFabric && m_info->controller2 != DatasetType::ParcelFabric) return;
     m_retired = m_info->fields.Find(parcelColumns::kRetiredByRecord);
     m_seed = m_info->fields.Find(parcelColumns::kIsSeed);

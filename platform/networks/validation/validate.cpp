@@ -53,10 +53,10 @@ std::vector<Shape> TakeDirtyAreas(ITable* table, const Shape& area) {
     }
     taken.push_back(std::move(dirty));
     if (outside.IsEmpty()) return clean.Add(row->Id());
-    ThrowIfFailed(row->PutShape(outside));
-    ThrowIfFailed(row->Store());
+    row->PutShape(outside);
+    row->Store();
   });
-  if (!clean.IsEmpty()) ThrowIfFailed(table->DeleteRows(MakeFilter({.ids = std::move(clean)})));
+  if (!clean.IsEmpty()) table->DeleteRows({.ids = std::move(clean)});
   return taken;
 }
 

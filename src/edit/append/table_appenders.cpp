@@ -72,7 +72,7 @@ class FileGDBAppender final : public TableAppender {
 
  private:
   void Start() override {
-    ThrowIfFailed(m_source->GetSpatialReference(m_reference.Out()));
+    m_reference = m_source->GetSpatialReference();
     if (!IsUsable(m_reference)) m_reference.Reset();
     FindZoneOfSource();
     m_cursor = m_source->Search({.dates = m_dates});
@@ -191,14 +191,13 @@ ComPtr<ITable> OpenOnlyTable(IWorkspace* workspace) {
 }  // namespace
 
 AppenderPtr OpenGeodatabaseAppender(const AppendContext& context, const path& geodatabase) {
-  ComPtr<IWorkspace> workspace;
-  ThrowIfFailed(OpenUntrustedWorkspace(geodatabase.native(), workspace.Out()));
+  const ComPtr<IWorkspace> workspace = OpenUntrustedWorkspace(geodatabase.native());
   const String& name = context.sourceTableName;
   ComPtr<ITable> table;
   if (name.empty()) {
     table = OpenOnlyTable(workspace);
   } else {
-    ThrowIfFailed(workspace->OpenTable(name, table.Out()));
+    table = workspace->OpenTable(name);
   }
   return std::make_unique<FileGDBAppender>(context, table);
 }

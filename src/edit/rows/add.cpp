@@ -22,7 +22,8 @@ class Adder {
       Fail(E_FAIL);
     }
     m_client.emplace(layer, ClientRows::Purpose::Add, kMethod, m_table, source, options);
-    if (const HRESULT opened = m_table->OpenInsert(options.rollbackOnFailure, m_cursor.Out()); Failed(opened)) {
+    const HRESULT opened = Guarded([&] { m_cursor = m_table->OpenInsert(options.rollbackOnFailure); });
+    if (Failed(opened)) {
       LogStep(kMethod, "Error while creating Insert Cursor for %s: %s.", layer.KindWord(), layer.name);
       Fail(LogFailure(opened, kMethod));
     }
@@ -39,7 +40,7 @@ class Adder {
       *result = FailedEdit(EditErrorKind::ObjectIdMissing, E_INVALIDARG);
       return Refuse(E_INVALIDARG, result->description);
     }
-    if (const HRESULT inserted = Insert(globalId, &objectId); Failed(inserted)) {
+    if (const HRESULT inserted = Guarded([&] { Insert(globalId, &objectId); }); Failed(inserted)) {
       *result = FailedStore(EditErrorKind::NotAdded, inserted, -1, std::move(globalId));
       LogStep(kMethod, "Error while adding an object to %s: %s.", m_layer.KindWord(), m_layer.name);
       return LogFailure(inserted, kMethod);
@@ -51,7 +52,7 @@ class Adder {
   }
 
   void Finish(EditOutcome& outcome) {
-    if (const HRESULT flushed = m_cursor->Flush(); Failed(flushed)) {
+    if (const HRESULT flushed = Guarded([&] { m_cursor->Flush(); }); Failed(flushed)) {
       MarkUndone(&outcome.results, EditErrorKind::NotWritten);
       Fail(LogFailure(flushed, kMethod));
     }
@@ -87,11 +88,14 @@ class Adder {
   }
 
   // The store makes the ids that are not given.
-  HRESULT Insert(const String& globalId, int64_t* objectId) {
-    if (!globalId.empty()) RETURN_IF_FAILED(m_row->PutValue(m_info->globalId, globalId));
-    if (*objectId < 1) return m_cursor->Insert(m_row, objectId);
-    RETURN_IF_FAILED(m_row->PutRaw(m_info->objectId, *objectId));
-    return m_cursor->InsertWithId(m_row);
+  void Insert(const String& globalId, int64_t* objectId) {
+    if (!globalId.empty()) m_row->PutValue(m_info->globalId, globalId);
+    if (*objectId < 1) {
+      *objectId = m_cursor->Insert(m_row);
+    } else {
+      m_row->PutRaw(m_info->objectId, *objectId);
+      m_cursor->InsertWithId(m_row);
+    }
   }
 
   const GraphicFeatureLayer& m_layer;

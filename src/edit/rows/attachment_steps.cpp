@@ -19,9 +19,7 @@ void EditEachAttachment(IAttachments* attachments, size_t count, const EditOptio
     }
   });
   if (!edited) return;
-  ComPtr<ITable> table;
-  ThrowIfFailed(attachments->GetTable(table.Out(), nullptr));
-  outcome.editMoment = GetEditMoment(table);
+  outcome.editMoment = GetEditMoment(attachments->GetTable());
 }
 
 }  // namespace orvane

@@ -55,7 +55,7 @@ class AttachmentRows {
                  EditOutcome& outcome)
       : m_layer(layer), m_method(method), m_options(options), m_outcome(outcome) {
     m_attachments = OpenAttachments(layer, method, LayerRequestOf(options));
-    ThrowIfFailed(m_attachments->GetTable(m_table.Out(), nullptr));
+    m_table = m_attachments->GetTable();
   }
 
   Files Find(std::span<const String> globalIds, bool onlyInReach) const {
@@ -63,15 +63,12 @@ class AttachmentRows {
     AttachmentQuery wanted;
     wanted.globalIds = ParseGlobalIdSet(globalIds).ids;
     if (wanted.globalIds.empty()) return files;
-    const auto keep = [&](Attachment& file) {
-      files.emplace(file.globalId, file);
-      return S_OK;
-    };
+    const auto keep = [&](Attachment& file) { files.emplace(file.globalId, file); };
     if (onlyInReach) {
       const QueryRules rules = EditByIdRules(Access::Update, m_method);
       FindAccessibleAttachments(m_layer, LayerRequestOf(m_options), rules, wanted, keep);
     } else {
-      ThrowIfFailed(m_attachments->Find(wanted, keep));
+      m_attachments->Find(wanted, keep);
     }
     return files;
   }
@@ -95,7 +92,7 @@ class AttachmentRows {
   }
 
   HRESULT Delete(const Attachment& file, EditResult* result) const {
-    const HRESULT deleted = m_attachments->Delete(file.id);
+    const HRESULT deleted = Guarded([&] { m_attachments->Delete(file.id); });
     // A request may name one twice.
     if (Succeeded(deleted) || deleted == E_NO_SUCH_ROW) {
       *result = EditResult::Success(file.id, file.globalId);
@@ -114,12 +111,10 @@ class AttachmentRows {
     return item.localPath;
   }
 
-  // Gives the row's id.
   int64_t StoreRow(IJSONObject* file, const std::optional<String>& uploaded, int64_t id) const {
     const ComPtr<IRow> row = id < 0 ? m_table->CreateRow() : m_table->GetRow(id);
-    if (!row) Fail(E_NO_SUCH_ROW);
-    ThrowIfFailed(m_attachments->FillRow(file, id < 0, uploaded ? std::string_view("") : std::string_view(), row));
-    ThrowIfFailed(uploaded ? m_attachments->StoreWithFile(row, *uploaded) : row->Store());
+    m_attachments->FillRow(file, id < 0, uploaded ? std::string_view("") : std::string_view(), row);
+    uploaded ? m_attachments->StoreWithFile(row, *uploaded) : row->Store();
     return row->Id();
   }
 

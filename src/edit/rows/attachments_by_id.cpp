@@ -41,10 +41,7 @@ Reach FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view method
   if (wanted.ids.IsEmpty()) return found;
   if (parent > 0) wanted.parents.Add(parent);
   FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method), std::move(wanted),
-                            [&](Attachment& file) {
-                              found.Add(file.id);
-                              return S_OK;
-                            });
+                            [&](Attachment& file) { found.Add(file.id); });
   return found;
 }
 
@@ -54,12 +51,7 @@ void CheckFile(IAttachments* attachments, int64_t id, int64_t parent) {
   wanted.ids.Add(id);
   if (parent > 0) wanted.parents.Add(parent);
   bool isFound = false;
-  if (!wanted.ids.IsEmpty()) {
-    ThrowIfFailed(attachments->Find(wanted, [&](Attachment&) {
-      isFound = true;
-      return S_FALSE;
-    }));
-  }
+  if (!wanted.ids.IsEmpty()) attachments->Find(wanted, [&](Attachment&) { isFound = true; });
   if (isFound) return;
   Fail(E_NO_SUCH_ROW, parent > 0 ? Format("The feature %d has no attachment %d.", parent, id)
                                  : Format("There is no attachment %d.", id));
@@ -92,11 +84,11 @@ int64_t SizeOf(const Attachment& file) {
 }
 
 // The store makes the global id.
-HRESULT AddFile(IAttachments* attachments, const Attachment& file, int64_t* id) {
-  if (file.globalId.empty()) return attachments->Add(file.parentId, file, id);
+int64_t AddFile(IAttachments* attachments, const Attachment& file) {
+  if (file.globalId.empty()) return attachments->Add(file.parentId, file);
   Attachment unnamed = file;
   unnamed.globalId.clear();
-  return attachments->Add(file.parentId, unnamed, id);
+  return attachments->Add(file.parentId, unnamed);
 }
 
 }  // namespace
@@ -110,7 +102,7 @@ void AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment
     if (!Reaches(parents, file.parentId))
       return RefuseFile(E_FAIL, EditErrorKind::AttachmentParentNotAccessible, -1, result);
     int64_t id = -1;
-    const HRESULT added = AddFile(attachments, file, &id);
+    const HRESULT added = GuardedOut(&id, [&] { return AddFile(attachments, file); });
     outcome.dataBytes += SizeOf(file);
     LogStep(kAdd,
             "Success = %s while adding Attachment (with OID: %lld ) to Feature/ Object with OID: %d in Layer/ "
@@ -130,8 +122,10 @@ void UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
     if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
       return RefuseFile(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
     }
-    HRESULT updated = Guarded([&] { CheckFile(attachments, file.id, file.parentId); });
-    if (Succeeded(updated)) updated = attachments->Update(file);
+    const HRESULT updated = Guarded([&] {
+      CheckFile(attachments, file.id, file.parentId);
+      attachments->Update(file);
+    });
     outcome.dataBytes += SizeOf(file);
     LogStep(kUpdate,
             "Success = %s while updating Attachment (with OID: %lld ) to Feature/ Object with OID: %lld in Layer/ "
@@ -148,8 +142,10 @@ void DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int64_t
   EditEachAttachment(attachments, attachmentIds.size(), options, outcome, [&](size_t input, EditResult* result) {
     const int64_t id = attachmentIds[input];
     if (!Reaches(own, id)) return RefuseFile(E_FAIL, EditErrorKind::NotAccessible, id, result);
-    HRESULT deleted = Guarded([&] { CheckFile(attachments, id, parentObjectId); });
-    if (Succeeded(deleted)) deleted = attachments->Delete(id);
+    const HRESULT deleted = Guarded([&] {
+      CheckFile(attachments, id, parentObjectId);
+      attachments->Delete(id);
+    });
     LogStep(kDelete, "Success = %s while deleting Attachment with ID: %lld in Layer/ Table: %s.", SuccessWord(deleted),
             id, layer.name);
     return Report(deleted, kDelete, EditErrorKind::AttachmentNotDeleted, id, result);

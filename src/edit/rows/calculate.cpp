@@ -79,7 +79,7 @@ class LayerCalculator {
     int64_t count = 0;
     for (; const ComPtr<IRow> row = rows.NextRow(); ++count) {
       for (const auto& [field, value] : m_plan.targets) Assign(field, *value, row);
-      ThrowIfFailed(row->Store());
+      row->Store();
     }
     return count;
   }
@@ -109,7 +109,7 @@ class LayerCalculator {
     if (!value) Fail(E_FAIL, Format("Could not change type for FieldName='%s'.", target.name));
     // An expression can put together what no single value of the request shows.
     ThrowIfFailed(ScreenMarkup(m_layer, field, *value, &*value));
-    ThrowIfFailed(row->PutValue(m_columns[field], *value));
+    row->PutValue(m_columns[field], *value);
   }
 
   const GraphicFeatureLayer& m_layer;

@@ -70,7 +70,7 @@ class Deleter {
 
   HRESULT DeleteRow(IRow* row, String globalId, EditResult* result) {
     const int64_t id = row->Id();
-    const HRESULT deleted = row->Delete();
+    const HRESULT deleted = Guarded([&] { row->Delete(); });
     if (Succeeded(deleted)) {
       *result = EditResult::Success(id, std::move(globalId));
       result->description = "Delete succeeded.";
@@ -145,7 +145,7 @@ void Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpress
   const LayerQuery query{LayerRequestOf(options), String(definitionExpression), std::move(filter)};
   PreparedQuery prepared = PrepareQuery(layer, query, {.access = Access::Delete, .method = kByFilter});
   KeepToPage(layer, prepared);
-  LogFailureOf(kByFilter, [&] { ThrowIfFailed(prepared.table->DeleteRows(prepared.filter)); });
+  LogFailureOf(kByFilter, [&] { prepared.table->DeleteRows(prepared.filter->Value()); });
   LogStep(kByFilter, "Deleted rows for Layer/ Table: %s.", layer.name);
   outcome.editMoment = GetEditMoment(prepared.table);
 }

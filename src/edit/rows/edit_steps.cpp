@@ -36,10 +36,7 @@ IdSet FindNamedRows(const GraphicFeatureLayer& layer, const EditOptions& options
   return inReach;
 }
 
-String GlobalIdOfRow(IRow* row, int field) {
-  Variant value;
-  return field >= 0 && row->GetValue(field, &value) == S_OK ? String(value.Text()) : String();
-}
+String GlobalIdOfRow(IRow* row, int field) { return field >= 0 ? String(row->GetValue(field).Text()) : String(); }
 
 void SettleRow(HRESULT edited, const EditOptions& options) {
   if (Failed(edited) && options.rollbackOnFailure) Fail(edited);

@@ -89,7 +89,7 @@ void DeleteFoundAssociations(const GraphicFeatureLayer& layer, std::span<const A
   if (FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Delete), found) != found) {
     Fail(E_NO_SUCH_ROW);
   }
-  ThrowIfFailed(in.table->DeleteRows(MakeFilter({.ids = std::move(found)})));
+  in.table->DeleteRows({.ids = std::move(found)});
 }
 
 }  // namespace
@@ -121,8 +121,7 @@ HRESULT CheckVisible(const GraphicFeatureLayer& layer, ITable* table, std::span<
           if (source.sourceId > 0 && feature.sourceId == source.sourceId) named.push_back(GuidText(feature.id));
         }
         if (named.empty()) continue;
-        ComPtr<ITable> rows;
-        ThrowIfFailed(OpenById(workspace, source.classId, rows.Out()));
+        const auto rows = OpenById<ITable>(workspace, source.classId);
         const String condition = OwnershipCondition(rule, *rows->Info(), CurrentCaller(), Access::Query);
         if (condition.empty()) continue;
         const std::set<String> present = FindGlobalIds(rows, named, {}), own = FindGlobalIds(rows, named, condition);

@@ -53,7 +53,7 @@ class NetworkRows {
   void Delete(std::span<const String> globalIds) {
     const HRESULT deleted = Guarded([&] {
       IdSet ids = FindNamedRows(m_layer, m_options, Access::Delete, m_in.table, globalIds);
-      return m_in.table->DeleteRows(MakeFilter({.ids = std::move(ids)}));
+      m_in.table->DeleteRows({.ids = std::move(ids)});
     });
     if (Failed(deleted)) {
       const bool areSources = m_layer.membership.role == ClassRole::Subnetworks;
@@ -167,7 +167,7 @@ class NetworkRows {
     const int64_t objectId = text.empty() ? GetObjectIdValue(m_layer, row) : -1;
     if (objectId >= 0) {
       ComPtr<IRow> stored;
-      if (const HRESULT found = m_in.table->GetRow(objectId, stored.Out()); Failed(found)) {
+      if (const HRESULT found = Guarded([&] { stored = m_in.table->GetRow(objectId); }); Failed(found)) {
         RefuseRow(EditErrorKind::AssociationNotUpdated, found, {}, objectId);
       }
       text = GlobalIdOfRow(stored, m_in.table->Info()->globalId);

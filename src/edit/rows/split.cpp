@@ -57,10 +57,9 @@ String IdsText(std::span<const int64_t> ids) {
 }
 
 void SplitFeature(const GraphicFeatureLayer& layer, ITable* table, const Shape& cutter, SplitEdit& split) {
-  ComPtr<IRow> row;
   std::vector<ComPtr<IRow>> made;
-  ThrowIfFailed(table->GetRow(split.objectId, row.Out()));
-  if (const HRESULT result = row->Split(cutter, &made); Failed(result)) {
+  const ComPtr<IRow> row = table->GetRow(split.objectId);
+  if (const HRESULT result = GuardedOut(&made, [&] { return row->Split(cutter); }); Failed(result)) {
     Fail(Logged(result, kMethod, "Split failed for Feature/Object with ObjectID: %lld while splitting it for %s: %s.",
                 split.objectId, layer.KindWord(), layer.name));
   }

@@ -78,7 +78,8 @@ class Updater {
 
   HRESULT Apply(int64_t id, DataObject object, EditResult* result) {
     ComPtr<IRow> row;
-    if (const HRESULT found = m_table->GetRow(id, row.Out()); Failed(found)) return NotStored(found, id, {}, result);
+    const HRESULT found = Guarded([&] { row = m_table->GetRow(id); });
+    if (Failed(found)) return NotStored(found, id, {}, result);
     if (m_options.useGlobalIds) LogOverruledId(object, id);
     String globalId = GlobalIdOfRow(row, m_globalIdField);
     EditError error;
@@ -86,7 +87,8 @@ class Updater {
       *result = EditResult::Failure(std::move(error), id, std::move(globalId));
       return filled;
     }
-    if (const HRESULT stored = row->Store(); Failed(stored)) return NotStored(stored, id, std::move(globalId), result);
+    const HRESULT stored = Guarded([&] { row->Store(); });
+    if (Failed(stored)) return NotStored(stored, id, std::move(globalId), result);
     LogStep(kMethod, "Updated Feature/ Object with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(), m_layer.name);
     *result = EditResult::Success(id, std::move(globalId));
     ++m_updated;

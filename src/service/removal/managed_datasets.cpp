@@ -20,7 +20,8 @@ void Remover::Fail(Msg message, int32_t logCode) const {
 
 void Remover::DeleteDatasets(IWorkspace* workspace, std::span<const String> names, bool ownDomains) const {
   LogMessage(kLogSummary, method, LogCode::DatasetRemovalStarted, Msg::DatasetRemovalStarted);
-  if (Failed(workspace->DeleteDatasets(names, ownDomains))) Fail(Msg::DatasetsNotRemoved, LogCode::DatasetsNotRemoved);
+  const HRESULT deleted = Guarded([&] { workspace->DeleteDatasets(names, ownDomains); });
+  if (Failed(deleted)) Fail(Msg::DatasetsNotRemoved, LogCode::DatasetsNotRemoved);
 }
 
 void Remover::LogFinished(std::span<const String> left) const {

@@ -120,7 +120,7 @@ void ReportTablesLeft(IJSONObject* definition) {
 
 void DeleteOwnedDataset(IWorkspace* workspace, const String& name, std::string_view type) {
   const bool isSnapshot = EqualNoCase(type, "snapshot");
-  ThrowIfFailed(isSnapshot ? workspace->OpenTable(name)->Delete() : workspace->DeleteDatasets({&name, 1}));
+  isSnapshot ? workspace->OpenTable(name)->Delete() : workspace->DeleteDatasets({&name, 1});
 }
 
 // One by one, so that one that cannot go does not keep the others. Gives what is left.
@@ -149,14 +149,11 @@ std::vector<String> RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* defi
 // Adds the dataset that goes for a layer's table. A name that the catalogue does not have is gone already.
 void AddDataset(IWorkspace* workspace, const String& tableName, std::vector<String>& names) {
   LogTrace(kDatasetsMethod, "Looking for table in egdb: %s.", tableName);
-  ComPtr<IDataset> dataset;
-  const HRESULT opened = workspace->OpenDataset(DatasetType::AnyDataset, tableName, dataset.Out());
-  if (opened == E_NOT_FOUND) {
-    ClearErrorInfo();
+  const ComPtr<IDataset> dataset = workspace->FindDataset(tableName);
+  if (!dataset) {
     LogTrace(kDatasetsMethod, "Table name wasn't found in the managed egdb: %s.", tableName);
     return;
   }
-  ThrowIfFailed(opened);
   const bool isRelationship = dataset->Type() == DatasetType::RelationshipClass;
   if (!isRelationship && !query<ITable>(dataset)) Fail(E_DATASET_TYPE);
   String name = GetNameToDelete(dataset);

@@ -25,9 +25,8 @@ ComPtr<IRelationshipClass> OpenServedRelationship(const OrvaneLayers& layers, co
              relation.name, relation.id, label, relation.relatedId);
     return nullptr;
   }
-  ComPtr<IRelationshipClass> relationship;
-  if (Failed(layer.source.workspace->OpenRelationshipClass(relation.className, relationship.Out()))) {
-    ClearErrorInfo();
+  const auto relationship = query<IRelationshipClass>(layer.source.workspace->FindDataset(relation.className));
+  if (!relationship) {
     LogTrace(kMethod,
              "RelateInfo (Name: %s ID: %d, RelationshipClassName: %s) of %s is shown as related to %s. Could not open "
              "the RelationshipClass, ignoring the relations.",

@@ -18,7 +18,7 @@ WorkspaceKind KindOf(IWorkspace* workspace) {
 
 void FixWorkspace(DataFacts& data, IWorkspace* workspace) {
   VersionInfo published;
-  if (const auto version = query<IVersion>(workspace)) ThrowIfFailed(version->GetInfo(&published));
+  if (const auto version = query<IVersion>(workspace)) published = version->GetInfo();
   data.workspace = workspace;
   data.connectedAt = NowMoment();
   data.workspaceKind = KindOf(workspace);

@@ -43,11 +43,9 @@ const IdSet& IdsOf(const DifferenceIds& ids, Change kind) {
 // Among those whose parents the caller could see at that moment.
 void ForEachAttachment(const PreparedQuery& query, Moment moment, AttachmentQuery wanted,
                        const Work<void(const Attachment&)>& visit) {
-  ComPtr<ITable> parents;
-  ThrowIfFailed(OpenTableAt(query.table, {}, moment, parents.Out()));
+  const ComPtr<ITable> parents = OpenTableAt(query.table, {}, moment);
   wanted.parentWhere = query.filter->Value().where;
-  ThrowIfFailed(parents->GetAttachments()->Find(
-      wanted, [&](const Attachment& attachment) { return Guarded([&] { visit(attachment); }); }));
+  parents->GetAttachments()->Find(wanted, [&](const Attachment& attachment) { visit(attachment); });
 }
 
 void AddAttachmentsOf(const IdSet& parents, Moment moment, const PreparedQuery& query, IdSet& ids) {
@@ -102,9 +100,9 @@ class ChangesWriter {
     m_rows.clear();
     m_writer.StartObject(c_features);
     for (const ChangeList& list : m_lists) {
-      ComPtr<IDifferenceCursor> changes;
-      ThrowIfFailed(OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, query.filter, changes.Out(),
-                                    query.isRestricted ? Filtering::AsView : Filtering::OfResult));
+      const ComPtr<IDifferenceCursor> changes =
+          OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, &query.filter->Value(),
+                          query.isRestricted ? Filtering::AsView : Filtering::OfResult);
       m_writer.StartArray(list.key);
       WriteRows(layer, changes, list.hasGlobalIdsOnly ? nullptr : &features, m_rows[list.kind]);
       m_writer.EndArray();
@@ -114,10 +112,8 @@ class ChangesWriter {
 
   // Without `features`, their global ids.
   void WriteRows(const GraphicFeatureLayer& layer, IDifferenceCursor* changes, EditedRowWriter* features, IdSet& ids) {
-    for (;;) {
-      ComPtr<IRow> row;
-      ThrowIfFailed(changes->Next(nullptr, row.Out(), nullptr));
-      if (!row) return;
+    while (const auto changed = changes->Next()) {
+      IRow* const row = changed->row;
       m_hasChanges = true;
       ids.Add(row->Id());
       if (features) {
@@ -132,13 +128,12 @@ class ChangesWriter {
   void WriteAttachments(const GraphicFeatureLayer& layer, const PreparedQuery& query,
                         const LayerGenerationRange& range) {
     if (!m_parameters.returnAttachments || !layer.attachments.hasAttachments) return;
-    ComPtr<ITable> table;
     DifferenceIds changed;
-    ThrowIfFailed(query.table->GetAttachments()->GetTable(table.Out(), nullptr));
+    const ComPtr<ITable> table = query.table->GetAttachments()->GetTable();
     const TimedLine timer = TimeReading(layer, table, range, "Successful");
     // Attachments may have come to the layer after the range began; there were none before.
     const Moment from = std::max<Moment>(range.fromGen, table->Info()->historySince);
-    if (from <= range.toGen) ThrowIfFailed(GetDifferenceIds(table, from, range.toGen, &changed));
+    if (from <= range.toGen) changed = GetDifferenceIds(table, from, range.toGen);
     // Those of a row that came into the caller's sight, or left it, come and go with it though they have not changed.
     if (query.isRestricted && from <= range.toGen) {
       AddAttachmentsOf(m_rows[Change::Insert], range.toGen, query, changed.inserts);

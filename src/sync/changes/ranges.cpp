@@ -27,9 +27,7 @@ void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& ra
   if (range.fromGen > now) {
     Fail(RefuseRequest(E_HISTORY_MISSING, Format("The generation of layer %d lies in the future.", layer.id)));
   }
-  bool inGap = false;
-  ThrowIfFailed(IsInGap(layer.source.workspace, range.fromGen, &inGap));
-  if (inGap) {
+  if (IsInGap(layer.source.workspace, range.fromGen)) {
     Fail(RefuseRequest(E_HISTORY_MISSING,
                        Format("The server's data was replaced by a backup that does not know the generation %d. "
                               "Query layer %d anew.",

@@ -34,8 +34,7 @@ std::vector<const GraphicFeatureLayer*> LayersOf(const GraphicOrvane& service, c
 }
 
 int32_t FeatureDatasetOf(const OrvaneControllerLayer& layer) {
-  ComPtr<IFeatureDataset> parent;
-  ThrowIfFailed(layer.dataset->GetParent(parent.Out()));
+  const ComPtr<IFeatureDataset> parent = layer.dataset->GetParent();
   return parent ? parent->Id() : 0;
 }
 

@@ -52,9 +52,7 @@ bool IsObjectId(ITable* table, std::string_view field) {
 }
 
 void RefuseObjectIdLink(IRelationshipClass* link) {
-  ComPtr<ITable> origin, destination;
-  ThrowIfFailed(link->GetOriginClass(origin.Out()));
-  ThrowIfFailed(link->GetDestinationClass(destination.Out()));
+  const ComPtr<ITable> origin = link->GetOriginClass(), destination = link->GetDestinationClass();
   const RelationshipInfo& keys = link->Relationship();
   if (IsObjectId(origin, keys.originKey) || IsObjectId(destination, keys.destinationKey)) {
     Fail(LogAndRefuse(E_INVALID_SQL, kMethod, "ObjectId-based relationships are not supported."));
@@ -157,9 +155,8 @@ void ReplicaDatasets::AddAttachments(const GraphicFeatureLayer& layer) {
   if (!layer.attachments.relatedByGlobalId && !allowObjectIdLinks) {
     Fail(LogAndRefuse(E_FAIL, kMethod, "ObjectID-based attachments are not supported."));
   }
-  ComPtr<ITable> files;
-  ComPtr<IRelationshipClass> link;
-  ThrowIfFailed(layer.attachments.manager->GetTable(files.Out(), link.Out()));
+  const ComPtr<ITable> files = layer.attachments.manager->GetTable();
+  const ComPtr<IRelationshipClass> link = layer.attachments.manager->GetRelationship();
   if (Has(link->Id())) return;
 
   m_description.datasets.push_back(DependentDataset(files, layer.id, false));

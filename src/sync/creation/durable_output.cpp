@@ -87,8 +87,7 @@ String FindObstacle(const ReplicaRequest& request, const ReplicaPlan& plan) {
 // A map that has come to hide rows or fields must not be answered with a file from before, nor one server with that of
 // another which shares its folder and its name.
 String ContentOf(const GraphicOrvane& service, const ReplicaPlan& plan) {
-  std::vector<String> choices(1);
-  Ignore(service.data.workspace->GetPath(&choices[0]));
+  std::vector<String> choices = {service.data.workspace->GetPath()};
   for (const ReplicaDataset& dataset : plan.description.datasets) {
     choices.push_back(Format("%s\n%s\n%s", dataset.datasetName, dataset.where, Join(dataset.fields, ",")));
   }

@@ -43,7 +43,7 @@ void ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, R
   Converted result;
   {
     Snapshot snapshot;
-    ThrowIfFailed(snapshot.Take(request.call.server.data.workspace));
+    snapshot.Take(request.call.server.data.workspace);
     conversion.layers = ChooseExportedLayers(request, plan);
     result = Convert(conversion);
   }

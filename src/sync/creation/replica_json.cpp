@@ -32,7 +32,7 @@ void SerializeDataObjects(const ReplicaRequest& request, const GraphicFeatureLay
                           JSONWriter& writer) {
   LogTrace("GraphicOrvane::SerializeDataObjects", "Begin GraphicOrvane.SerializeDataObjects method.");
   QueryFilter filter{.subFields = GetFieldsToInclude(request.parameters, layer)};
-  ThrowIfFailed(table->GetSpatialReference(filter.outputReference.Out()));
+  filter.outputReference = table->GetSpatialReference();
   const ComPtr<ICursor> rows = table->Search(filter);
   writer.StartArray(c_features);
   WriteFeatures(layer, *rows, filter, writer);
@@ -43,9 +43,8 @@ void SerializeAttachments(const GraphicFeatureLayer& layer, ITable* table, Resul
   const ComPtr<IAttachments> attachments = table->GetAttachments();
   if (!attachments) return;
   writer.StartArray(kAttachments);
-  ThrowIfFailed(attachments->Find({.data = true}, [&](const Attachment& attachment) {
-    return Guarded([&] { WriteAttachment(layer, attachment, files, writer); });
-  }));
+  attachments->Find({.data = true},
+                    [&](const Attachment& attachment) { WriteAttachment(layer, attachment, files, writer); });
   writer.EndArray();
 }
 
@@ -73,7 +72,8 @@ void WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWo
     const GraphicFeatureLayer* layer = LayerShowing(request.call.server, dataset);
     if (!layer) continue;
     ComPtr<ITable> table;
-    if (const HRESULT opened = file->OpenTable(dataset.datasetName, table.Out()); Failed(opened)) {
+    const HRESULT opened = Guarded([&] { table = file->OpenTable(dataset.datasetName); });
+    if (Failed(opened)) {
       Fail(Logged(opened, kMethod, "Failed to open: %s in Feature Workspace.", dataset.datasetName));
     }
     WriteLayer(request, *layer, table, files, writer);

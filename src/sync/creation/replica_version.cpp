@@ -69,10 +69,8 @@ String FindVersionOfUser(IVersion* published) {
     LogMessage(kLogStep, kMethod, LogCode::VersionCreated, text);
     Fail(E_FAIL, text);
   }
-  std::vector<VersionInfo> versions;
   const String name = GenerateVersionNameForReplica(VersionCreationRule::PerUser, 0);
-  ThrowIfFailed(published->ListVersions({.owner = UserName(), .name = name, .includeHidden = true}, &versions));
-  for (const VersionInfo& info : versions) {
+  for (const VersionInfo& info : published->ListVersions({.owner = UserName(), .name = name, .includeHidden = true})) {
     if (!EqualNoCase(info.owner, UserName()) || !EqualNoCase(info.description, DescriptionText())) continue;
     LogMessage(kLogStep, kMethod, LogCode::ExistingVersionUsed, Msg::ReplicaVersionReused, VersionInfoToString(info));
     return info.name;
@@ -87,7 +85,7 @@ ComPtr<IVersion> CreateUnderFreeName(const GraphicOrvane& service, Moment moment
   for (int32_t attempt = 0; attempt < kMostAttempts; ++attempt) {
     const String name = GenerateVersionNameForReplica(rule, attempt);
     ComPtr<IVersion> made;
-    const HRESULT created = published->CreateVersion({name, moment, description}, made.Out());
+    const HRESULT created = Guarded([&] { made = published->CreateVersion({name, moment, description}); });
     if (Succeeded(created)) {
       if (attempt > 0)
         LogTrace(kMethod, "Generated a new non-existing version name: %s. Iteration number: %d.", name, attempt);
@@ -134,10 +132,9 @@ ReplicaVersion GetVersionNameForReplica(const GraphicOrvane& service, SyncDirect
 }
 
 String CreateReplicaVersion(const GraphicOrvane& service, Moment moment) {
-  VersionInfo info;
   const ComPtr<IVersion> version = CreateUnderFreeName(service, moment);
-  ThrowIfFailed(version->SetForReplica(true));
-  ThrowIfFailed(version->GetInfo(&info));
+  version->SetForReplica(true);
+  const VersionInfo info = version->GetInfo();
   LogMessage(kLogStep, kMethod, LogCode::VersionCreated, Msg::ReplicaVersionCreated, VersionInfoToString(info));
   TraceVersions(service, info.name);
   return info.name;

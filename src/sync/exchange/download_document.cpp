@@ -167,7 +167,7 @@ class ReplicationJSONSerializer {
 
   void WriteRows(const GraphicFeatureLayer& layer, ITable* table, Change kind, bool isAttachments) {
     QueryFilter filter;
-    ThrowIfFailed(table->GetSpatialReference(filter.outputReference.Out()));
+    filter.outputReference = table->GetSpatialReference();
     const ComPtr<ICursor> rows = table->Search(filter);
     if (kind == Change::Delete) {
       const int globalId = rows->Find(kDeletedGlobalId);

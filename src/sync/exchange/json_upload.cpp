@@ -37,7 +37,7 @@ class ChangeTables {
                  .isAttachment = layer.isAttachmentTable},
         m_fields(table->Info()->fields) {
     m_fields.Add({.name = String(kChangedFields), .type = FieldType::String});
-    ThrowIfFailed(table->GetSpatialReference(m_reference.Out()));
+    m_reference = table->GetSpatialReference();
     m_cells.resize(m_fields.Count());
     m_memory.resize(m_fields.Count());
     if (!shown) return;
@@ -185,7 +185,8 @@ std::optional<Msg> ReadAttachment(IAttachments* attachments, IJSONObject* elemen
   // Not as an insert, which would look for a parent that this very upload may bring.
   const bool lacksData = kind == Change::Insert && !uploaded && element->Kind("data") != JSONKind::text;
   const std::string_view bytes = uploaded ? std::string_view(*uploaded) : std::string_view();
-  if (lacksData || Failed(attachments->FillRow(element, false, bytes, row))) return Msg::RowNotPopulated;
+  if (lacksData || Failed(Guarded([&] { attachments->FillRow(element, false, bytes, row); })))
+    return Msg::RowNotPopulated;
   return std::nullopt;
 }
 
@@ -283,7 +284,7 @@ class UploadWriter {
     m_uploaded[key] |= updates && (*updates)->Count() > 0;
 
     ComPtr<ITable> table = layer.source.table;
-    if (own.isAttachmentTable) ThrowIfFailed(layer.attachments.manager->GetTable(table.Out(), nullptr));
+    if (own.isAttachmentTable) table = layer.attachments.manager->GetTable();
     const GraphicFeatureLayer* const shown = own.isAttachmentTable ? nullptr : &layer;
     ChangeTables& tables = m_tables.try_emplace(key, m_delta, table, own, shown).first->second;
     if (own.isAttachmentTable) return WriteAttachmentEdits(layer.attachments.manager, table, *edits, tables);

@@ -38,7 +38,8 @@ class UploadedRows {
     if (IsWrittenByNetwork(m_layer)) return CheckNetworkRow(m_layer, row);
     const int shapeField = row->GetFields().FindType(FieldType::Geometry);
     const bool clearsShape = shapeField >= 0 && attributes->Find(row->GetFields()[shapeField].name);
-    return clearsShape && m_layer.settings.allowGeometryUpdates ? row->PutValue(shapeField, Variant::Null()) : S_OK;
+    if (!clearsShape || !m_layer.settings.allowGeometryUpdates) return S_OK;
+    return Guarded([&] { row->PutValue(shapeField, Variant::Null()); });
   }
 
  private:
@@ -99,9 +100,7 @@ void AddLayer(const GraphicFeatureLayer& layer, const Replica& replica, SyncLaye
   layers.push_back(std::move(own));
   if (!layer.attachments.hasAttachments) return;
 
-  ComPtr<ITable> table;
-  ThrowIfFailed(layer.attachments.manager->GetTable(table.Out(), nullptr));
-  files.table = table->Name();
+  files.table = layer.attachments.manager->GetTable()->Name();
   files.isAttachmentTable = true;
   layers.push_back(std::move(files));
 }
