@@ -68,12 +68,12 @@ std::vector<String> Prepare(std::string_view data, std::string_view plan) {
   ThrowIfFailed(CreatePropertySet(caller.Out()));
   ThrowIfFailed(caller->SetProperty(c_isServiceOwner, true));
   const RequestScope scope(caller);
-  try {
-    return PrepareFile(data, plan, goesOn);
-  } catch (const HResultError&) {
-    if (g_isStopped) Fail(E_ABORT, "Stopped.");
-    throw;
-  }
+  std::vector<String> made;
+  // Whatever is thrown, the caller tells what has become of the file.
+  const HRESULT result = GuardedOut(&made, [&] { return PrepareFile(data, plan, goesOn); });
+  if (Failed(result) && g_isStopped) Fail(E_ABORT, "Stopped.");
+  ThrowIfFailed(result);
+  return made;
 }
 
 [[noreturn]] void FailWithin(std::string_view frame, std::string_view file, const HResultError& error) {

@@ -54,7 +54,14 @@ void SeeToJobWorker(const HostConfiguration& host) {
   static std::map<path, std::vector<Process>> workersByState;
   std::lock_guard lock(mutex);
   std::vector<Process>& workers = workersByState[host.StateFolder()];
-  std::erase_if(workers, [](Process& worker) { return worker.Wait(0).has_value(); });
+  std::erase_if(workers, [](Process& worker) {
+    try {
+      return worker.Wait(0).has_value();
+    } catch (const HResultError&) {
+      // Where the system itself buries children, one that has ended cannot be waited for.
+      return true;
+    }
+  });
   if (!NamedLock().Take(JobWorkerLockName(host), 0)) return;
   // Those that were started a moment ago may not have the lock yet.
   constexpr size_t kMostStarting = 4;

@@ -167,7 +167,9 @@ MapDefinition MapDefinition::Load(std::string_view name) {
 }
 
 MapDefinition MapDefinition::Parse(std::string_view text, std::string_view folder) {
-  EntryReader document(ParseWritten(text), "");
+  ComPtr<IJSONObject> json;
+  if (Failed(GuardedOut(&json, [&] { return ParseWritten(text); }))) Fail(E_FAIL);
+  EntryReader document(json, "");
   if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1) document.Reject("kelvoMap", "must be 1");
 
   MapDefinition map;

@@ -10,7 +10,7 @@
 // on. The handlers read theirs into plain structs. A property goes by its name:
 //
 //   RETURN_IF_FAILED(post->Put(property::SessionId(), session));
-//   post->Get(property::Async(), &async);
+//   RETURN_IF_FAILED(post->Get(property::Async(), &async));
 namespace orvane::versions {
 
 namespace property {

@@ -215,6 +215,8 @@ void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
 }
 
 void ReadExtents(ServiceFacts& info) {
+  // A caller in the process may ask before the start.
+  if (!info.mapServer) return;
   const ComPtr<IMap> map = info.mapServer->GetMap();
   info.fullExtent = MakeEnvelope(map->GetExtent(true));
   info.initialExtent = MakeEnvelope(map->GetExtent(false));

@@ -30,7 +30,11 @@ WorkFolder::~WorkFolder() {
 void RemoveAbandonedWorkFolders(std::string_view outputDirectory) {
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator(ParentIn(outputDirectory), ignored)) {
-    if (NamedLock lock; lock.Take(entry.path().native(), 0)) std::filesystem::remove_all(entry, ignored);
+    try {
+      if (NamedLock lock; lock.Take(entry.path().native(), 0)) std::filesystem::remove_all(entry, ignored);
+    } catch (const HResultError&) {
+      // It stays for another time: the service can start all the same.
+    }
   }
 }
 

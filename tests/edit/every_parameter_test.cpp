@@ -310,7 +310,8 @@ class EveryParameter : public testing::Test {
 
   String Outcome(const Operation& operation, const Effect& effect, bool withIt) {
     const ComPtr<IJSONObject> input = ParseJSON("{" + operation.members + "}");
-    for (auto& [name, node] : ParseJSON("{" + effect.beside + "}")->Members()) input->Put(name, node.Value());
+    const ComPtr<IJSONObject> beside = ParseJSON("{" + effect.beside + "}");
+    for (auto& [name, node] : beside->Members()) input->Put(name, node.Value());
     if (withIt) input->AddRaw(effect.name, effect.value);
     const String text = input->ToText();
     const String resource = *effect.resource ? effect.resource : operation.resource;

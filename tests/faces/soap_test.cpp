@@ -321,6 +321,8 @@ TEST(ComMethods, AskedBeforeTheStartTheyFailAndDoNotCrash) {
   ComPtr<ITableEditResults> results;
   int32_t count = 0;
   Ignore(first->GetLayers(layers.Out()));
+  ComPtr<IOrvaneInfo> info;
+  EXPECT_OK(query<IGraphicOrvane2>(first)->GetServerInfo(info.Out()));
   Ignore(first->GetServiceObjectCount(tables, nullptr, &count));
   EXPECT_TRUE(Failed(first->GetCount(0, "1=1", MakeFilter({}), &count)));
   EXPECT_TRUE(

@@ -34,6 +34,7 @@ TEST(MapDefinition, RefusesMistakesWithTheirPath) {
       {R"("layers":[{"id":0,"source":"a","renderer":{"symbol":{"color":"red"}}}])", "renderer.symbol.color"},
       {R"("timeZone":"Moon/Tycho")", "timeZone"},
       {R"("extent":[3,3,1,1])", "extent"},
+      {R"("layers":[)", "this is no JSON"},
   };
   for (const auto& [members, complaint] : cases) {
     const HRESULT result =

@@ -13,19 +13,26 @@ namespace {
 constexpr char kTestPointer[] = "kelvo_test";
 
 // Empty for what is no shape: a spatial index leaves such a row out.
-Envelope EnvelopeOf(sqlite3_value* shape) {
+Envelope EnvelopeOf(sqlite3_context* context, sqlite3_value* shape) {
   if (sqlite3_value_type(shape) != SQLITE_BLOB) return {};
-  return TryStoredEnvelope(BytesOf(shape)).value_or(Envelope());
+  try {
+    return TryStoredEnvelope(BytesOf(shape)).value_or(Envelope());
+  } catch (const std::bad_alloc&) {
+    // Nothing may be thrown through SQLite.
+    sqlite3_result_error_nomem(context);
+    return {};
+  }
 }
 
 template <double Envelope::*side>
 void Side(sqlite3_context* context, int, sqlite3_value** arguments) {
-  const Envelope box = EnvelopeOf(arguments[0]);
+  const Envelope box = EnvelopeOf(context, arguments[0]);
   if (!box.IsEmpty()) sqlite3_result_double(context, box.*side);
 }
 
 void IsEmpty(sqlite3_context* context, int, sqlite3_value** arguments) {
-  if (sqlite3_value_type(arguments[0]) != SQLITE_NULL) sqlite3_result_int(context, EnvelopeOf(arguments[0]).IsEmpty());
+  if (sqlite3_value_type(arguments[0]) == SQLITE_NULL) return;
+  sqlite3_result_int(context, EnvelopeOf(context, arguments[0]).IsEmpty());
 }
 
 std::optional<StoredHeader> HeaderOf(sqlite3_value* shape) {

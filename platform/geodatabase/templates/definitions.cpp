@@ -43,10 +43,15 @@ void DropRepeats(std::vector<Guid>* list) {
   std::erase_if(*list, [&](const Guid& guid) { return !seen.insert(guid).second; });
 }
 
-// Writes a definition anew, member by member, for the table or for a client. Throws the name of what it refuses.
+// Writes a definition anew, member by member, for the table or for a client.
 class Transcoder {
  public:
   enum class Target { Table, Client };
+
+  // Its text is the name of the member that is refused.
+  struct Refusal : HResultError {
+    using HResultError::HResultError;
+  };
 
   Transcoder(const DefinitionContext& context, const SharedTemplate& of, Target target)
       : m_context(context), m_dataset(of.dataset.value_or(kNullGuid)), m_type(of.type), m_target(target) {}
@@ -84,7 +89,9 @@ class Transcoder {
     }
   }
 
-  [[noreturn]] static void Reject(std::string_view member, HRESULT code = E_INVALIDARG) { Fail(code, member); }
+  [[noreturn]] static void Reject(std::string_view member, HRESULT code = E_INVALIDARG) {
+    throw Refusal(code, String(member));
+  }
 
   // `dataset` is the one whose fields the attributes name.
   JsonPtr Members(IJSONObject* given, std::initializer_list<std::string_view> known, const Guid& dataset) const {
@@ -249,11 +256,12 @@ HRESULT EncodeDefinition(const DefinitionContext& context, IJSONObject* definiti
     if (const JsonPtr stored = of->definition ? TryParseJSON(*of->definition) : nullptr)
       transcoder.KeepHiddenAttributes(stored, written);
     of->definition = written->ToText();
-  } catch (const HResultError& error) {
+  } catch (const Transcoder::Refusal& refusal) {
+    *refused = refusal.text;
+    return refusal.code;
+  } catch (const HResultError&) {
     // A failure of the store names no member.
-    if (error.info) return ResultOfException();
-    *refused = error.text;
-    return error.code;
+    return ResultOfException();
   }
   of->hash = Sha256Hex(*of->definition);
   return S_OK;
