@@ -14,7 +14,7 @@ ComPtr<IControllerDataset> OpenControllerIn(IWorkspace* version, IControllerData
   // By its GUID: another file of the map may use the name too.
   const ComPtr<IDataset> opened = version->FindDataset(shown->CatalogId());
   const auto controller = query<IControllerDataset>(opened);
-  if (!controller) Fail(E_NOT_FOUND);
+  if (!controller) Fail(E_NOT_FOUND, "There is no dataset " + GuidText(shown->CatalogId()) + ".");
   return controller;
 }
 

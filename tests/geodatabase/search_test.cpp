@@ -207,6 +207,14 @@ TEST_F(SearchTest, RowsComeInTheOutputReferenceAndAreStoredInTheirOwn) {
   EXPECT_NEAR(ShapeOf(ValueOf(wells, 2, "shape")).VertexAt(0).x, 20, 1e-6);
 }
 
+TEST_F(SearchTest, ARowWithoutAPlaceInTheOutputReferenceShowsNoShape) {
+  const ComPtr<ITable> poles = town.Create(Class("poles").Points(4326));
+  Insert(poles, {{"shape", Point(9, 95)}});
+  const ComPtr<IRow> row = poles->Search({.outputReference = Reference(3857)}, false)->NextRow();
+  EXPECT_FALSE(row->GetShape().has_value());
+  EXPECT_TRUE(row->GetValue(row->GetFields().Find("shape")).IsNothing());
+}
+
 TEST_F(SearchTest, AUnitOfWorkEndsARunningSearchWithAFailure) {
   const ComPtr<ICursor> running = wells->Search();
   const Cell* row = running->Next();
@@ -344,8 +352,8 @@ TEST(ForeignSearchTest, ValuesThatDoNotFitReadAsNullAndAreLoggedOnce) {
 
 TEST(ForeignSearchTest, AMalformedShapeFailsTheSearchAndIsNamed) {
   const auto file = TestGeodatabase::Foreign(ForeignFeatures("sites", "POINT", "name TEXT") +
-                                             "INSERT INTO sites(fid, geom) VALUES(1, " + ShapeLiteral(Point(1, 1)) +
-                                             "), (42, x'47500001E6100000010100');");
+                                             "INSERT INTO sites(fid, name, geom) VALUES(1, hex(zeroblob(9999)), " +
+                                             ShapeLiteral(Point(1, 1)) + "), (42, NULL, x'47500001E6100000010100');");
   const ComPtr<ICursor> cursor =
       file.Open("sites")->Search(Filter([](auto& f) { f.geometry = Window(0, 0, 2, 2); })->Value());
   EXPECT_TRUE(cursor->Next());
@@ -354,6 +362,9 @@ TEST(ForeignSearchTest, AMalformedShapeFailsTheSearchAndIsNamed) {
     EXPECT_EQ(failure, E_INVALID_GEOMETRY);
     EXPECT_THAT(Explain(failure), HasSubstr("row 42 of sites"));
   }
+  // SQLite has freed the bytes of the row before: whoever ends the search must not read them, as the sanitizer sees.
+  EditGuard work(file.Get());
+  work.Start();
 }
 
 TEST(ForeignSearchTest, AClassOfAnyShapesIsSearchedByType) {

@@ -25,13 +25,15 @@ BulkRows::BulkRows(SqliteConnection& connection, std::string_view table, const F
 }
 
 HRESULT BulkRows::Add(const Cell* cells, const Projector* projector) {
-  for (int column = 0; column < m_columns; ++column) {
-    Cell cell = cells[column];
-    if (column == m_shapeColumn && cell.kind == Cell::Blob) FitShape(projector, &cell);
-    BindCell(m_insert, column + 1, cell);
-  }
-  ++m_count;
-  return m_insert.Run();
+  return Guarded([&] {
+    for (int column = 0; column < m_columns; ++column) {
+      Cell cell = cells[column];
+      if (column == m_shapeColumn && cell.kind == Cell::Blob) FitShape(projector, &cell);
+      BindCell(m_insert, column + 1, cell);
+    }
+    ++m_count;
+    return m_insert.Run();
+  });
 }
 
 // Most shapes go as they are stored. One that has no place in the target's reference is left out, as in a query.

@@ -85,14 +85,26 @@ class RunningCursor final : public Cursor, private RunningSearch {
  private:
   const Cell* Advance(int64_t* id) override {
     if (!*m_statement) Fail(E_ABORT, "The search was ended by a unit of work.");
-    if (!m_query.sql.Next(*m_statement)) {
-      Delist(m_table->GetStore());
-      m_statement.GiveBack();
+    bool isThere = false;
+    try {
+      isThere = m_query.sql.Next(*m_statement);
+    } catch (...) {
+      End();
+      throw;
+    }
+    if (!isThere) {
+      End();
       return nullptr;
     }
     const Cell* cells = m_reader.Read(*m_statement);
     *id = IdOf(*m_statement, cells);
     return cells;
+  }
+
+  // The bytes of the last cells have gone with the step that found no further row: nobody may interrupt it any more.
+  void End() noexcept {
+    Delist(m_table->GetStore());
+    m_statement.GiveBack();
   }
 
   ComPtr<Row> RowToFill() override {

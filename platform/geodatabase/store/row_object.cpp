@@ -108,7 +108,8 @@ std::optional<Shape> Row::GetShape() {
   if (!TryReadStored(m_values[m_layout->shape].View(), m_layout->entry->reference, &*shape)) {
     FailStoredShape(Info().name, m_id);
   }
-  if (m_projector) m_projector->Apply(&*shape);
+  // One without a place in the output reference is left out, as in a query.
+  if (m_projector && !m_projector->Apply(&*shape)) return std::nullopt;
   return shape;
 }
 

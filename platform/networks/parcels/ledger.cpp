@@ -39,9 +39,10 @@ void Inherit(const Feature& source, const TableInfo& info, IRow* row) {
     const bool isOwn =
         field == info.objectId || field == info.globalId || field == info.shape || field == info.subtypeField;
     if (isOwn || std::ranges::any_of(kNotInherited, isThis) || source.row->GetFields().Find(name) < 0) continue;
+    // What only the store fills, it fills anew.
+    if (!info.fields[field].editable) continue;
     const Variant value = source[name];
     if (value.IsNothing() && !info.fields[field].nullable) continue;
-    // What only the store fills, it fills anew.
     try {
       row->PutValue(field, value);
     } catch (const HResultError& failure) {
