@@ -110,6 +110,12 @@ class KilledOffline : public ::testing::TestWithParam<const char*> {
     return false;
   }
 
+  // The service takes away what a kill has left before it answers.
+  bool StillHasAFile(const RunningProgram& program) const {
+    EXPECT_EQ(program.Service("data").Get("").status, 200);
+    return IsMakingAFile();
+  }
+
   static constexpr char kSums[] =
       "SELECT count(*), min(round), max(round) FROM (SELECT round FROM wells UNION ALL SELECT round FROM readings)";
 
@@ -144,8 +150,8 @@ TEST_P(KilledOffline, ADownloadLosesNoChange) {
                   },
               .work = [&](const RunningProgram& program) { Synchronise(program); },
               .judge =
-                  [&](const RunningProgram&) {
-                    EXPECT_FALSE(IsMakingAFile());
+                  [&](const RunningProgram& program) {
+                    EXPECT_FALSE(StillHasAFile(program));
                     return HasRound(copy->Path());
                   },
               .isInside = [&] { return IsMakingAFile(); }},
@@ -168,11 +174,11 @@ TEST_P(KilledOffline, AReplicaIsRegisteredWithItsVersionOrLeavesNothing) {
               .ready = giveUpReplica,
               .work = [&](const RunningProgram& program) { TakeOffline(program); },
               .judge =
-                  [&](const RunningProgram&) {
+                  [&](const RunningProgram& program) {
                     const std::vector<String> versions =
                         RowsOfFile(file, "SELECT name FROM kelvo_version WHERE id > 0");
                     EXPECT_EQ(versions.size(), RowsOfFile(file, "SELECT name FROM kelvo_replica").size());
-                    EXPECT_FALSE(IsMakingAFile());
+                    EXPECT_FALSE(StillHasAFile(program));
                     return !versions.empty();
                   },
               .isInside = [&] { return IsMakingAFile(); }},
