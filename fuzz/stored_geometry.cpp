@@ -9,8 +9,8 @@ void Feed(std::string_view bytes) {
   TryReadStoredHeader(bytes);
   for (const ShapeFormat format : {ShapeFormat::Json, ShapeFormat::Pbf, ShapeFormat::Compact}) {
     String answer;
-    Ignore(ShapeEncoder({.format = format, .z = true, .m = true, .curves = format != ShapeFormat::Json})
-               .Append(bytes, &answer));
+    ShapeEncoder encoder({.format = format, .z = true, .m = true, .curves = format != ShapeFormat::Json});
+    Ignore(Guarded([&] { encoder.Append(bytes, &answer); }));
   }
 
   Shape shape, again;

@@ -57,7 +57,7 @@ struct AsGeometry {
     // A shape without a type is no object; an empty point finds as little.
     Shape typed = *shape;
     if (typed.type == GeometryType::None) typed.type = GeometryType::Point;
-    return MakeGeometry(std::move(typed), stored->Out());
+    return GuardedOut(stored, [&] { return MakeGeometry(std::move(typed)); });
   }
   static HRESULT Unpack(const Stored& stored, std::optional<Shape>* shape) {
     *shape = stored ? std::optional(stored->Get()) : std::nullopt;

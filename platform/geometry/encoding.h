@@ -63,14 +63,14 @@ class ShapeEncoder {
   ShapeEncoder& operator=(ShapeEncoder&&) noexcept;
   ~ShapeEncoder();
 
-  HRESULT Append(std::string_view stored, String* out) noexcept;
-  HRESULT Append(const Shape& shape, String* out) noexcept;
+  void Append(std::string_view stored, String* out);
+  void Append(const Shape& shape, String* out);
   // With PBF tag and length in front.
-  HRESULT AppendField(int32_t fieldNumber, std::string_view stored, String* out) noexcept;
+  void AppendField(int32_t fieldNumber, std::string_view stored, String* out);
   // A point. A field number other than 0 puts PBF tag and length in front.
-  HRESULT AppendCentroid(std::string_view stored, String* out, int32_t fieldNumber = 0) noexcept;
+  void AppendCentroid(std::string_view stored, String* out, int32_t fieldNumber = 0);
   // {"bbox":[...]} in JSON, else a polygon.
-  HRESULT AppendEnvelope(std::string_view stored, String* out, int32_t fieldNumber = 0) noexcept;
+  void AppendEnvelope(std::string_view stored, String* out, int32_t fieldNumber = 0);
 
  private:
   class Pipeline;
@@ -106,29 +106,5 @@ Grid ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid otherwise)
 Shape DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
                 ISpatialReference* reference = nullptr);
 Shape DecodeCompact(std::string_view bytes, ISpatialReference* reference = nullptr);
-
-// For callers who still hand HRESULTs on.
-inline HRESULT ReadShape(IJSONObject* json, GeometryType expected, Shape* shape) {
-  return GuardedOut(shape, [&] { return ReadShape(json, expected); });
-}
-inline HRESULT ParseShape(std::string_view text, GeometryType expected, Shape* shape) {
-  return GuardedOut(shape, [&] { return ParseShape(text, expected); });
-}
-inline HRESULT ReadReference(const Variant& json, ISpatialReference** reference) {
-  return GuardedOut(reference, [&] { return ReadReference(json); });
-}
-inline HRESULT ReadReference(const kelvoPBuffer::KelvoTypes_SpatialReference& message, ISpatialReference** reference) {
-  return GuardedOut(reference, [&] { return ReadReference(message); });
-}
-inline HRESULT ReadGrid(const kelvoPBuffer::KelvoTypes_Transform& message, Grid* grid) {
-  return GuardedOut(grid, [&] { return ReadGrid(message, *grid); });
-}
-inline HRESULT DecodePbf(const kelvoPBuffer::KelvoTypes_Geometry& message, const Grid& grid, bool hasZ, bool hasM,
-                         Shape* shape) {
-  return GuardedOut(shape, [&] { return DecodePbf(message, grid, hasZ, hasM, shape->reference.Get()); });
-}
-inline HRESULT DecodeCompact(std::string_view bytes, Shape* shape) {
-  return GuardedOut(shape, [&] { return DecodeCompact(bytes, shape->reference.Get()); });
-}
 
 }  // namespace kelvo

@@ -54,9 +54,4 @@ struct IEnvelope : Extends<IGeometry> {
 ComPtr<IGeometry> MakeGeometry(Shape shape);
 ComPtr<IEnvelope> MakeEnvelope(const Envelope& box);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT MakeGeometry(Shape shape, IGeometry** geometry) {
-  return GuardedOut(geometry, [&] { return MakeGeometry(std::move(shape)); });
-}
-
 }  // namespace kelvo

@@ -56,11 +56,6 @@ class Projector {
   // As Project, whatever reference the shape names.
   bool Apply(Shape* shape) const;
 
-  // For callers who still hand HRESULTs on.
-  static HRESULT Create(ISpatialReference* from, ISpatialReference* to, std::shared_ptr<const Projector>* projector) {
-    return GuardedOut(projector, [&] { return Create(from, to); });
-  }
-
  private:
   ComPtr<ISpatialReference> m_from, m_to;
   std::shared_ptr<const ProjectionRoute> m_route;

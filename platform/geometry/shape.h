@@ -46,18 +46,6 @@ const char* TypeText(SpatialRelation relation);
 std::optional<GeometryType> GeometryTypeOf(std::string_view text);
 std::optional<SpatialRelation> SpatialRelationOf(std::string_view text);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT ParseType(std::string_view text, GeometryType* type) {
-  const auto found = GeometryTypeOf(text);
-  *type = found.value_or(*type);
-  return found ? S_OK : E_INVALIDARG;
-}
-inline HRESULT ParseType(std::string_view text, SpatialRelation* relation) {
-  const auto found = SpatialRelationOf(text);
-  *relation = found.value_or(*relation);
-  return found ? S_OK : E_INVALIDARG;
-}
-
 // An ordinate that is not set.
 inline constexpr double kNoOrdinate = std::numeric_limits<double>::quiet_NaN();
 

@@ -36,16 +36,4 @@ struct StoredHeader {
 StoredHeader ReadStoredHeader(std::string_view bytes);
 std::optional<StoredHeader> TryReadStoredHeader(std::string_view bytes);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT StoredEnvelope(std::string_view bytes, Envelope* envelope) {
-  return Guarded([&] {
-    Envelope found = StoredEnvelope(bytes);
-    found.reference = std::move(envelope->reference);
-    *envelope = std::move(found);
-  });
-}
-inline HRESULT ReadStoredHeader(std::string_view bytes, StoredHeader* header) {
-  return GuardedOut(header, [&] { return ReadStoredHeader(bytes); });
-}
-
 }  // namespace kelvo

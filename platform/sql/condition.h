@@ -1,8 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <iterator>
-
 #include "sql/date_zone.h"
 #include "sql/expression.h"
 
@@ -37,10 +34,6 @@ class Condition {
   void SetDates(const DateZonePtr& dates);
   // What a search of these columns tests.
   std::vector<ExpressionPtr> Read(const Fields& columns) const;
-  // For callers who still hand HRESULTs on.
-  HRESULT Read(const Fields& columns, std::vector<ExpressionPtr>* tests) const {
-    return Guarded([&] { std::ranges::move(Read(columns), std::back_inserter(*tests)); });
-  }
 
   friend Condition And(Condition a, Condition b);
 

@@ -25,22 +25,6 @@ std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* 
 // The value as the Variant of that field type, by the rules of the two above.
 std::optional<Variant> FitValue(const Variant& value, FieldType type);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT CellToVariant(const Cell& cell, FieldType type, Variant* value, ISpatialReference* reference = nullptr) {
-  return GuardedOut(value, [&] { return CellToVariant(cell, type, reference); });
-}
-inline HRESULT VariantToCell(const Variant& value, FieldType type, String* memory, Cell* cell, int32_t srsId = 0) {
-  const std::optional<Cell> made = VariantToCell(value, type, memory, srsId);
-  *cell = made.value_or(*cell);
-  return made ? S_OK : E_FIELD_VALUE;
-}
-inline HRESULT FitValue(const Variant& value, FieldType type, Variant* fitted) {
-  std::optional<Variant> made = FitValue(value, type);
-  if (!made) return E_FIELD_VALUE;
-  *fitted = *std::move(made);
-  return S_OK;
-}
-
 // Below, at or above 0. Null comes first, then numbers and dates by value, then texts and blobs byte by byte.
 int CompareCells(const Cell& a, const Cell& b);
 

@@ -150,27 +150,4 @@ String OwnedBy(std::string_view field, std::string_view user, bool own);
 // The value as it is written in a condition on a field of that type; none when it is no such value.
 std::optional<String> Literal(const Variant& value, FieldType type);
 
-// For callers who still hand HRESULTs on.
-inline HRESULT ParseSql(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out) {
-  return GuardedOut(out, [&] { return ParseSql(text, kind, fields); });
-}
-inline HRESULT ParseRule(std::string_view text, SqlKind kind, const Fields& fields, ExpressionPtr* out) {
-  return GuardedOut(out, [&] { return ParseRule(text, kind, fields); });
-}
-inline HRESULT ParseFieldList(std::string_view text, const Fields& fields, std::vector<SelectItem>* items) {
-  return GuardedOut(items, [&] { return ParseFieldList(text, fields); });
-}
-inline HRESULT ParseOrderBy(std::string_view text, const Fields& fields, std::vector<OrderItem>* items) {
-  return GuardedOut(items, [&] { return ParseOrderBy(text, fields); });
-}
-inline HRESULT ParseHaving(std::string_view text, const Fields& fields, const Fields& results, Having* having) {
-  return GuardedOut(having, [&] { return ParseHaving(text, fields, results); });
-}
-inline HRESULT Literal(const Variant& value, FieldType type, String* out) {
-  std::optional<String> literal = Literal(value, type);
-  if (!literal) return E_FIELD_VALUE;
-  *out = *std::move(literal);
-  return S_OK;
-}
-
 }  // namespace kelvo

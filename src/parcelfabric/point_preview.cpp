@@ -27,7 +27,7 @@ void Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer:
   kelvoPBuffer::KelvoTypes_Feature* feature = edit->add_adds();
   feature->add_values()->set_integer(changed.objectId);
   ShapeEncoder encoder({.format = ShapeFormat::Compact, .curves = true, .reference = changed.shape.reference});
-  ThrowIfFailed(encoder.Append(changed.shape, feature->mutable_compact_shape()));
+  encoder.Append(changed.shape, feature->mutable_compact_shape());
 }
 
 }  // namespace

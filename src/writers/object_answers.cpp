@@ -36,7 +36,7 @@ class ObjectWriter {
   void WriteFeature(const JSONName& name, const DataObject& object) {
     m_writer.StartObject(name);
     if (object.IsFeature() && object.geometry) {
-      ThrowIfFailed(m_shapes.Append(object.geometry->Get(), m_writer.Raw(c_geometry)));
+      m_shapes.Append(object.geometry->Get(), m_writer.Raw(c_geometry));
     }
     m_writer.StartObject(c_attributes);
     for (const NamedValue& attribute : Attributes(object)) WriteAttribute(attribute);

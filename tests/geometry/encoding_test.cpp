@@ -13,7 +13,7 @@ using kelvoPBuffer::KelvoTypes_Geometry;
 
 String Encoded(const ShapeOutput& output, const Shape& shape) {
   String out;
-  EXPECT_EQ(ShapeEncoder(output).Append(Stored(shape), &out), S_OK);
+  ShapeEncoder(output).Append(Stored(shape), &out);
   return out;
 }
 
@@ -74,24 +74,24 @@ TEST(Encoding, ProjectsAndLeavesOutWhatHasNoPlace) {
   const ShapeOutput output{.decimals = 0, .projector = Projector::Create(Reference(4326), Reference(3857))};
   ShapeEncoder encoder(output);
   String out;
-  EXPECT_EQ(encoder.Append(Stored(ShapeOf("9,95")), &out), S_OK);
-  EXPECT_EQ(encoder.Append(std::string_view(), &out), S_OK);
-  EXPECT_EQ(encoder.AppendCentroid(Stored(Box(0, -1, 2, 1)), &out), S_OK);
-  EXPECT_EQ(encoder.AppendEnvelope(Stored(Line("[[0,0],[1,0]]")), &out), S_OK);
+  encoder.Append(Stored(ShapeOf("9,95")), &out);
+  encoder.Append(std::string_view(), &out);
+  encoder.AppendCentroid(Stored(Box(0, -1, 2, 1)), &out);
+  encoder.AppendEnvelope(Stored(Line("[[0,0],[1,0]]")), &out);
   EXPECT_EQ(out, "nullnull" + Json("Point", "[111319,0]") + R"({"bbox":[0,0,111319,0]})");
 }
 
 TEST(Encoding, PbfHasExactlyTheOrdinatesOfItsHeader) {
   ShapeEncoder encoder({.format = ShapeFormat::Pbf, .z = true, .grid = Grid{}});
   String out;
-  ASSERT_EQ(encoder.AppendField(2, Stored(Line("[[5,7],[4,9]]")), &out), S_OK);
+  encoder.AppendField(2, Stored(Line("[[5,7],[4,9]]")), &out);
   EXPECT_EQ(out[0], 2 << 3 | 2);
   EXPECT_EQ(static_cast<size_t>(out[1]), out.size() - 2);
   KelvoTypes_Geometry message;
   ASSERT_TRUE(message.ParseFromString(out.substr(2)));
   EXPECT_EQ(std::vector(message.coords().begin(), message.coords().end()),
             (std::vector<int64_t>{5, 7, -(int64_t{1} << 53), -1, 2, 0}));
-  EXPECT_EQ(encoder.Append(Stored(ShapeOf("1e300,0")), &out), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { encoder.Append(Stored(ShapeOf("1e300,0")), &out); }), E_INVALIDARG);
 }
 
 TEST(Grid, AViewDropsWhatFallsIntoOneCell) {

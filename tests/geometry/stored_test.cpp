@@ -130,7 +130,7 @@ TEST(Stored, DamagedBytesAreRefusedOrServedButNeverHalfWritten) {
       bytes[random() % bytes.size()] = static_cast<char>(random());
       for (ShapeEncoder& encoder : encoders) {
         String out = "[";
-        const HRESULT result = encoder.Append(bytes, &out);
+        const HRESULT result = Guarded([&] { encoder.Append(bytes, &out); });
         // Protocol buffers have nothing to say of a collection.
         const bool mayBeNothing = &encoder != encoders && Succeeded(result);
         EXPECT_TRUE(mayBeNothing || Failed(result) == (out == "["));

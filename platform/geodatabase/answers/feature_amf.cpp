@@ -29,7 +29,7 @@ void FeatureAMF::WriteSpatialReference(ISpatialReference* reference) {
 
 void FeatureAMF::WriteGeometry(const Shape* shape, ShapeEncoder& asJSON) {
   String json;
-  if (shape) ThrowIfFailed(asJSON.Append(*shape, &json));
+  if (shape) asJSON.Append(*shape, &json);
   WriteAsObject(m_writer, shape ? json : "null");
 }
 

@@ -98,9 +98,9 @@ class FeatureJSON::Encoder {
 
   void WriteShapes(std::string_view stored, ShapeEncoder& shapes) {
     if (stored.empty()) return;
-    if (m_format.writeGeometry) ThrowIfFailed(shapes.Append(stored, m_writer.Raw(m_geometryKey)));
-    if (m_format.writeCentroid) ThrowIfFailed(shapes.AppendCentroid(stored, m_writer.Raw(m_centroidKey)));
-    if (m_format.writeEnvelope) ThrowIfFailed(shapes.AppendEnvelope(stored, m_writer.Raw(m_envelopeKey)));
+    if (m_format.writeGeometry) shapes.Append(stored, m_writer.Raw(m_geometryKey));
+    if (m_format.writeCentroid) shapes.AppendCentroid(stored, m_writer.Raw(m_centroidKey));
+    if (m_format.writeEnvelope) shapes.AppendEnvelope(stored, m_writer.Raw(m_envelopeKey));
   }
 
   void WriteAttributes(const JSONKey& key, const Cell* row) {

@@ -161,12 +161,10 @@ class FeatureEncoder {
     if (m_format.writeGeometry) {
       const bool isCompact = m_output.format == ShapeFormat::Compact;
       const int field = isCompact ? Feature::kCompactShapeFieldNumber : Feature::kGeometryFieldNumber;
-      ThrowIfFailed(m_shapes.AppendField(field, stored, &m_shapeBytes));
+      m_shapes.AppendField(field, stored, &m_shapeBytes);
     }
-    if (m_format.writeCentroid)
-      ThrowIfFailed(m_plainShapes.AppendCentroid(stored, &m_shapeBytes, Feature::kCentroidFieldNumber));
-    if (m_format.writeEnvelope)
-      ThrowIfFailed(m_plainShapes.AppendEnvelope(stored, &m_shapeBytes, Feature::kEnvelopeFieldNumber));
+    if (m_format.writeCentroid) m_plainShapes.AppendCentroid(stored, &m_shapeBytes, Feature::kCentroidFieldNumber);
+    if (m_format.writeEnvelope) m_plainShapes.AppendEnvelope(stored, &m_shapeBytes, Feature::kEnvelopeFieldNumber);
   }
 
   const Fields& m_fields;

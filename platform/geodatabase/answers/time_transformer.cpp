@@ -86,8 +86,7 @@ class TimeConditions {
     const bool isStamp = field.type == FieldType::TimestampOffset;
     if (m_stored || isStamp) RETURN_IF_FAILED(MoveDate(m_asked, isStamp ? nullptr : m_stored, &date));
     date = ToDate(std::clamp(ToMoment(date), kFirstMoment, kLastMoment));
-    String literal;
-    RETURN_IF_FAILED(Literal(Variant::FromDate(date), field.type, &literal));
+    const String literal = Literal(Variant::FromDate(date), field.type).value();
     m_conditions.push_back(
         Format(nullIsOpen ? "(%1 %2 %3 OR %1 IS NULL)" : "%1 %2 %3", QuoteName(field.name), bound.comparison, literal));
     return S_OK;

@@ -169,9 +169,7 @@ SearchedClass::SearchedClass(Table& table, TableSource source)
 
 void AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where) {
   const auto next = [&] { return &where->Separate(" AND "); };
-  std::vector<ExpressionPtr> tests;
-  ThrowIfFailed(filter.where.Read(searched.Info().fields, &tests));
-  for (const ExpressionPtr& test : tests) *next() << test;
+  for (const ExpressionPtr& test : filter.where.Read(searched.Info().fields)) *next() << test;
   if (filter.ids) AppendIds(searched, *filter.ids, next());
   if (HasKeys(filter)) AppendKeys(searched, filter, next());
   SqlText place, near;

@@ -121,7 +121,7 @@ void Row::PutShape(const Shape& shape) {
 
 void Row::ProjectShape(ISpatialReference* reference) {
   if (m_layout->shape < 0 || m_values[m_layout->shape].IsNull()) return;
-  ThrowIfFailed(Projector::Create(m_layout->entry->reference, reference, &m_projector));
+  m_projector = Projector::Create(m_layout->entry->reference, reference);
 }
 
 void Row::Reset(int32_t subtype) {

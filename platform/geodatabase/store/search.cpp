@@ -201,9 +201,8 @@ std::vector<int64_t> FindIds(const SearchedClass& searched, const QueryFilter& f
 void SetOutputReference(const QueryFilter& filter, RowLayout* layout) {
   ISpatialReference* own = layout->entry->reference;
   if (layout->shape < 0 || !filter.outputReference || filter.outputReference.Get() == own) return;
-  std::shared_ptr<const Projector> projector;
-  ThrowIfFailed(Projector::Create(own, filter.outputReference, &projector));
-  if (projector && !projector->MovesNothing()) layout->projector = std::move(projector);
+  std::shared_ptr<const Projector> projector = Projector::Create(own, filter.outputReference);
+  if (!projector->MovesNothing()) layout->projector = std::move(projector);
 }
 
 SqlText Comparable(const ExpressionPtr& expression) {

@@ -119,8 +119,7 @@ bool FindsFewerNear(Store& store, const SqlText& near, const SqlText& matching) 
 
 void AppendTextCriterion(const SearchedClass& searched, const TextSearch& search, const SqlText* near, SqlText* sql) {
   if (!search.condition.IsEmpty()) {
-    std::vector<ExpressionPtr> tests;
-    ThrowIfFailed(search.condition.Read(searched.Info().fields, &tests));
+    const std::vector<ExpressionPtr> tests = search.condition.Read(searched.Info().fields);
     for (const ExpressionPtr& test : tests) *sql << (&test == tests.data() ? "" : " AND ") << test;
     return;
   }

@@ -181,22 +181,20 @@ ShapeEncoder::ShapeEncoder(ShapeEncoder&&) noexcept = default;
 ShapeEncoder& ShapeEncoder::operator=(ShapeEncoder&&) noexcept = default;
 ShapeEncoder::~ShapeEncoder() = default;
 
-HRESULT ShapeEncoder::Append(std::string_view stored, String* out) noexcept { return AppendField(0, stored, out); }
+void ShapeEncoder::Append(std::string_view stored, String* out) { AppendField(0, stored, out); }
 
-HRESULT ShapeEncoder::Append(const Shape& shape, String* out) noexcept {
-  return Guarded([&] { m_pipeline->Append(shape, out); });
+void ShapeEncoder::Append(const Shape& shape, String* out) { m_pipeline->Append(shape, out); }
+
+void ShapeEncoder::AppendField(int32_t fieldNumber, std::string_view stored, String* out) {
+  m_pipeline->Append(stored, Aspect::whole, fieldNumber, out);
 }
 
-HRESULT ShapeEncoder::AppendField(int32_t fieldNumber, std::string_view stored, String* out) noexcept {
-  return Guarded([&] { m_pipeline->Append(stored, Aspect::whole, fieldNumber, out); });
+void ShapeEncoder::AppendCentroid(std::string_view stored, String* out, int32_t fieldNumber) {
+  m_pipeline->Append(stored, Aspect::centroid, fieldNumber, out);
 }
 
-HRESULT ShapeEncoder::AppendCentroid(std::string_view stored, String* out, int32_t fieldNumber) noexcept {
-  return Guarded([&] { m_pipeline->Append(stored, Aspect::centroid, fieldNumber, out); });
-}
-
-HRESULT ShapeEncoder::AppendEnvelope(std::string_view stored, String* out, int32_t fieldNumber) noexcept {
-  return Guarded([&] { m_pipeline->Append(stored, Aspect::envelope, fieldNumber, out); });
+void ShapeEncoder::AppendEnvelope(std::string_view stored, String* out, int32_t fieldNumber) {
+  m_pipeline->Append(stored, Aspect::envelope, fieldNumber, out);
 }
 
 }  // namespace kelvo
