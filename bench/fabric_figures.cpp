@@ -24,8 +24,7 @@ class Survey {
             R"({"history": "branches", "spatialReference": %d, "fabrics": [{"name": "land", "parcelTypes": ["lots"]}]})",
             ParcelBlock::kReference)) {
     const ComPtr<ITable> lines = m_data.Open("lots_lines");
-    ComPtr<IControllerDataset> fabric;
-    Must(FindController(lines, DatasetType::ParcelFabric, fabric.Out()));
+    const ComPtr<IControllerDataset> fabric = FindController(lines, DatasetType::ParcelFabric);
     m_fabric = query<IParcelFabric>(fabric);
     EditGuard guard(m_data.Get());
     guard.Start();

@@ -28,8 +28,8 @@ class ForeignSites {
 
   void CopyTable() const {
     SqliteConnection connection;
-    Must(connection.Open(m_file, SqliteOpen::readWrite));
-    Must(connection.Execute("CREATE TABLE copied AS SELECT * FROM sites"));
+    connection.Open(m_file, SqliteOpen::readWrite);
+    connection.Execute("CREATE TABLE copied AS SELECT * FROM sites");
   }
 
  private:

@@ -26,8 +26,7 @@ class Town {
             R"({"history": "branches", "spatialReference": %d, "tables": [{"name": "lots", "geometry": "Polygon"}],
                           "topologies": [{"name": "land", "rules": [%s]}]})",
             ParcelBlock::kReference, rules)) {
-    ComPtr<IControllerDataset> controller;
-    Must(FindController(m_lots, DatasetType::Topology, controller.Out()));
+    const ComPtr<IControllerDataset> controller = FindController(m_lots, DatasetType::Topology);
     m_topology = query<ITopology>(controller);
     EditGuard guard(m_data.Get());
     guard.Start();

@@ -85,12 +85,10 @@ void AddRows(IWorkspace* workspace) {
   for (const std::string_view line : kLines) AddLine(open("parcels_lines"), Corner(line[0]), Corner(line[1]), record);
   AddSeeds(open("parcels"), record);
 
-  ComPtr<IControllerDataset> fabric;
-  ComPtr<ITopology> topology;
-  ThrowIfFailed(FindController(open("parcels"), DatasetType::ParcelFabric, fabric.Out()));
+  const ComPtr<IControllerDataset> fabric = FindController(open("parcels"), DatasetType::ParcelFabric);
   parcels::Edit(query<IParcelFabric>(fabric),
                 [](const parcels::Ledger& ledger) { parcels::Build(ledger, nullptr, kNullGuid); });
-  ThrowIfFailed(fabric->GetTopology(topology.Out()));
+  const ComPtr<ITopology> topology = fabric->GetTopology();
   ThrowIfFailed(topology->Validate({}, nullptr));
   edit.Commit();
 }

@@ -8,7 +8,6 @@
 #include "base/sqlite_journal.h"
 #include "base/sqlite_mapping.h"
 #include "base/text.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 
@@ -39,57 +38,53 @@ const char* DataOf(std::string_view bytes) { return bytes.data() ? bytes.data() 
 
 }  // namespace
 
-HRESULT SqliteResult(int result, sqlite3* database) noexcept {
-  if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return S_OK;
+void CheckSqlite(int result, sqlite3* database) {
+  if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
   const bool connectionKnows = database && (sqlite3_errcode(database) & 0xFF) == (result & 0xFF);
-  return Refuse(CodeOfFailure(result), connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result));
+  Fail(CodeOfFailure(result), connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result));
 }
 
 SqliteStatement::~SqliteStatement() { sqlite3_finalize(m_handle); }
 
-HRESULT SqliteStatement::Checked(int result) const noexcept {
-  return result == SQLITE_OK ? S_OK : SqliteResult(result, sqlite3_db_handle(m_handle));
+void SqliteStatement::Check(int result) const {
+  if (result != SQLITE_OK) CheckSqlite(result, sqlite3_db_handle(m_handle));
 }
 
-HRESULT SqliteStatement::BindInteger(int parameter, int64_t value) noexcept {
-  return Checked(sqlite3_bind_int64(m_handle, parameter, value));
+void SqliteStatement::BindInteger(int parameter, int64_t value) {
+  Check(sqlite3_bind_int64(m_handle, parameter, value));
 }
 
-HRESULT SqliteStatement::BindAt(int parameter, double value) noexcept {
-  return Checked(sqlite3_bind_double(m_handle, parameter, value));
+void SqliteStatement::BindAt(int parameter, double value) { Check(sqlite3_bind_double(m_handle, parameter, value)); }
+
+void SqliteStatement::BindAt(int parameter, std::string_view text) {
+  Check(sqlite3_bind_text64(m_handle, parameter, DataOf(text), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
 }
 
-HRESULT SqliteStatement::BindAt(int parameter, std::string_view text) noexcept {
-  return Checked(sqlite3_bind_text64(m_handle, parameter, DataOf(text), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8));
+void SqliteStatement::BindAt(int parameter, SqliteBlob blob) {
+  Check(sqlite3_bind_blob64(m_handle, parameter, DataOf(blob.bytes), blob.bytes.size(), SQLITE_TRANSIENT));
 }
 
-HRESULT SqliteStatement::BindAt(int parameter, SqliteBlob blob) noexcept {
-  return Checked(sqlite3_bind_blob64(m_handle, parameter, DataOf(blob.bytes), blob.bytes.size(), SQLITE_TRANSIENT));
-}
+void SqliteStatement::BindAt(int parameter, std::nullptr_t) { Check(sqlite3_bind_null(m_handle, parameter)); }
 
-HRESULT SqliteStatement::BindAt(int parameter, std::nullptr_t) noexcept {
-  return Checked(sqlite3_bind_null(m_handle, parameter));
-}
-
-HRESULT SqliteStatement::Step() noexcept {
+bool SqliteStatement::Next() {
   const int result = sqlite3_step(m_handle);
-  if (HasReadLostPage()) {
-    Reset();
-    return Refuse(E_DATABASE, "The file of the database was shortened while it was being read.");
-  }
-  if (result == SQLITE_ROW) return S_OK;
-  if (result == SQLITE_DONE) return S_FALSE;
-  const HRESULT failure = Checked(result);
+  const bool hasLostPage = HasReadLostPage();
+  if (!hasLostPage && result == SQLITE_ROW) return true;
+  if (!hasLostPage && result == SQLITE_DONE) return false;
   // A statement that met a lock stays active, and would keep its transaction from ending.
-  Reset();
-  return failure;
+  const struct Ending {
+    ~Ending() { statement.Reset(); }
+    SqliteStatement& statement;
+  } ending{*this};
+  if (hasLostPage) Fail(E_DATABASE, "The file of the database was shortened while it was being read.");
+  CheckSqlite(result, sqlite3_db_handle(m_handle));
+  return false;
 }
 
-HRESULT SqliteStatement::StepToEnd() noexcept {
-  HRESULT result = S_OK;
-  while (result == S_OK) result = Step();
+void SqliteStatement::StepToEnd() {
+  while (Next()) {
+  }
   Reset();
-  return Failed(result) ? result : S_OK;
 }
 
 void SqliteStatement::Reset() noexcept { sqlite3_reset(m_handle); }
@@ -116,23 +111,20 @@ std::string_view SqliteStatement::Blob(int column) const noexcept {
   return {bytes ? bytes : "", static_cast<size_t>(sqlite3_column_bytes(m_handle, column))};
 }
 
-HRESULT SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t busyMilliseconds) noexcept {
+void SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t busyMilliseconds) {
   Close();
   const int access = mode == SqliteOpen::readOnly    ? SQLITE_OPEN_READONLY
                      : mode == SqliteOpen::readWrite ? SQLITE_OPEN_READWRITE
                                                      : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
-  return Guarded([&] {
-    SqliteConnection opened;
-    const int result = sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX,
-                                       BufferedJournalFileSystem());
-    RETURN_IF_FAILED(SqliteResult(result, opened.m_handle));
-    opened.m_busyMilliseconds = busyMilliseconds;
-    sqlite3_busy_timeout(opened.m_handle, busyMilliseconds);
-    // Else a quoted column that does not exist reads as a text.
-    sqlite3_db_config(opened.m_handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
-    *this = std::move(opened);
-    return S_OK;
-  });
+  SqliteConnection opened;
+  const int result = sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX,
+                                     BufferedJournalFileSystem());
+  CheckSqlite(result, opened.m_handle);
+  opened.m_busyMilliseconds = busyMilliseconds;
+  sqlite3_busy_timeout(opened.m_handle, busyMilliseconds);
+  // Else a quoted column that does not exist reads as a text.
+  sqlite3_db_config(opened.m_handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+  *this = std::move(opened);
 }
 
 bool IsSqliteFile(std::string_view file) {
@@ -156,24 +148,22 @@ void SqliteConnection::Close() noexcept {
   sqlite3_close_v2(std::exchange(m_handle, nullptr));
 }
 
-HRESULT SqliteConnection::Compile(std::string_view sql, SqliteStatement* statement) noexcept {
-  if (!m_handle || !statement) return E_POINTER;
+SqliteStatement SqliteConnection::Compile(std::string_view sql) {
+  if (!m_handle) Fail(E_POINTER);
   sqlite3_stmt* handle = nullptr;
   const char* tail = nullptr;
   const int result = sqlite3_prepare_v2(m_handle, DataOf(sql), static_cast<int>(sql.size()), &handle, &tail);
   SqliteStatement compiled(handle);
-  RETURN_IF_FAILED(SqliteResult(result, m_handle));
+  CheckSqlite(result, m_handle);
   if (!compiled || !Trim(sql.substr(tail - DataOf(sql))).empty()) {
-    return Refuse(E_DATABASE, "Exactly one SQL statement is expected.");
+    Fail(E_DATABASE, "Exactly one SQL statement is expected.");
   }
-  *statement = std::move(compiled);
-  return S_OK;
+  return compiled;
 }
 
-HRESULT SqliteConnection::Execute(std::string_view sql) noexcept {
-  if (!m_handle) return E_POINTER;
-  return Guarded(
-      [&] { return SqliteResult(sqlite3_exec(m_handle, String(sql).c_str(), nullptr, nullptr, nullptr), m_handle); });
+void SqliteConnection::Execute(std::string_view sql) {
+  if (!m_handle) Fail(E_POINTER);
+  CheckSqlite(sqlite3_exec(m_handle, String(sql).c_str(), nullptr, nullptr, nullptr), m_handle);
 }
 
 int64_t SqliteConnection::LastInsertId() const noexcept { return m_handle ? sqlite3_last_insert_rowid(m_handle) : 0; }
@@ -188,26 +178,21 @@ SqliteLockWait::SqliteLockWait(SqliteConnection& connection, int32_t millisecond
 
 SqliteLockWait::~SqliteLockWait() { sqlite3_busy_timeout(m_connection.m_handle, m_connection.m_busyMilliseconds); }
 
-HRESULT SqliteTransaction::Begin() noexcept {
-  if (m_state != State::idle) return Refuse(E_UNEXPECTED, "The transaction has begun already.");
-  const bool nested = m_connection.InTransaction();
-  RETURN_IF_FAILED(m_connection.Execute(nested ? "SAVEPOINT kelvo_guard" : "BEGIN IMMEDIATE"));
-  m_state = nested ? State::nested : State::outermost;
-  return S_OK;
+SqliteTransaction::SqliteTransaction(SqliteConnection& connection)
+    : m_connection(connection), m_isNested(connection.InTransaction()) {
+  connection.Execute(m_isNested ? "SAVEPOINT kelvo_guard" : "BEGIN IMMEDIATE");
 }
 
-HRESULT SqliteTransaction::Commit() noexcept {
-  if (m_state == State::idle) return Refuse(E_UNEXPECTED, "There is no transaction to commit.");
-  RETURN_IF_FAILED(m_connection.Execute(m_state == State::nested ? "RELEASE kelvo_guard" : "COMMIT"));
-  m_state = State::idle;
-  return S_OK;
+void SqliteTransaction::Commit() {
+  if (!m_isOpen) Fail(E_UNEXPECTED, "There is no transaction to commit.");
+  m_connection.Execute(m_isNested ? "RELEASE kelvo_guard" : "COMMIT");
+  m_isOpen = false;
 }
 
 void SqliteTransaction::Rollback() noexcept {
-  const State state = std::exchange(m_state, State::idle);
   // After some failures SQLite has rolled back by itself.
-  if (state == State::idle || !m_connection.InTransaction()) return;
-  const char* sql = state == State::nested ? "ROLLBACK TO kelvo_guard; RELEASE kelvo_guard" : "ROLLBACK";
+  if (!std::exchange(m_isOpen, false) || !m_connection.InTransaction()) return;
+  const char* sql = m_isNested ? "ROLLBACK TO kelvo_guard; RELEASE kelvo_guard" : "ROLLBACK";
   const DeadlineScope unhurried({});
   sqlite3_exec(m_connection.Handle(), sql, nullptr, nullptr, nullptr);
 }

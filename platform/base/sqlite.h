@@ -13,12 +13,12 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-// A thin layer over SQLite: connections, statements and transactions that answer with HRESULTs.
+// A thin layer over SQLite: connections, statements and transactions.
 namespace kelvo {
 
-// S_OK for SQLite's successes. A failure sets the error text and is E_DATA_LOCKED (busy, locked), E_FIELD_VALUE (a
-// constraint), E_ABORT (interrupted), E_OUTOFMEMORY or E_DATABASE. `database` may be null.
-HRESULT SqliteResult(int result, sqlite3* database) noexcept;
+// Throws SQLite's failures, with its words: E_DATA_LOCKED (busy, locked), E_FIELD_VALUE (a constraint), E_ABORT
+// (interrupted), E_OUTOFMEMORY or E_DATABASE. `database` may be null.
+void CheckSqlite(int result, sqlite3* database);
 
 // By its first bytes. Never open a database as a plain file to find out: closing that would drop the locks of every
 // connection that this process has to it.
@@ -37,7 +37,7 @@ class SqliteConnection;
 class SqliteStatement {
  public:
   SqliteStatement() = default;
-  // Compiled, with the values bound. Throws.
+  // Compiled, with the values bound.
   template <class... Values>
   SqliteStatement(SqliteConnection& connection, std::string_view sql, const Values&... values);
   // Takes the handle over.
@@ -54,40 +54,32 @@ class SqliteStatement {
 
   // Resets the statement and binds copies of the values to the parameters from 1 on.
   template <class... Values>
-  HRESULT Bind(const Values&... values) noexcept {
+  void Bind(const Values&... values) {
     Reset();
-    HRESULT result = S_OK;
     [[maybe_unused]] int parameter = 0;
-    ((result = Failed(result) ? result : BindAt(++parameter, values)), ...);
-    return result;
+    (BindAt(++parameter, values), ...);
   }
 
   // Integers, enums, doubles, texts, SqliteBlob, nullptr, and optionals of these.
   template <class T>
-  requires std::integral<T> || std::is_enum_v<T> HRESULT BindAt(int parameter, T value)
-  noexcept { return BindInteger(parameter, static_cast<int64_t>(value)); }
-  HRESULT BindAt(int parameter, double value) noexcept;
-  HRESULT BindAt(int parameter, std::string_view text) noexcept;
-  HRESULT BindAt(int parameter, SqliteBlob blob) noexcept;
-  HRESULT BindAt(int parameter, std::nullptr_t) noexcept;
+  requires std::integral<T> || std::is_enum_v<T>
+  void BindAt(int parameter, T value) { BindInteger(parameter, static_cast<int64_t>(value)); }
+  void BindAt(int parameter, double value);
+  void BindAt(int parameter, std::string_view text);
+  void BindAt(int parameter, SqliteBlob blob);
+  void BindAt(int parameter, std::nullptr_t);
   template <class T>
-  HRESULT BindAt(int parameter, const std::optional<T>& value) noexcept {
-    return value ? BindAt(parameter, *value) : BindAt(parameter, nullptr);
+  void BindAt(int parameter, const std::optional<T>& value) {
+    value ? BindAt(parameter, *value) : BindAt(parameter, nullptr);
   }
 
-  // False at the end. Throws.
-  bool Next() {
-    const HRESULT stepped = Step();
-    ThrowIfFailed(stepped);
-    return stepped == S_OK;
-  }
-  // S_OK: a row. S_FALSE: the end.
-  HRESULT Step() noexcept;
+  // The next row; false at the end.
+  bool Next();
   // Binds, steps to the end and resets: for statements that give no rows. Without values the bindings stay.
   template <class... Values>
-  HRESULT Run(const Values&... values) noexcept {
-    RETURN_IF_FAILED(Bind(values...));
-    return StepToEnd();
+  void Run(const Values&... values) {
+    Bind(values...);
+    StepToEnd();
   }
   // Ends the reading, and with it the statement's hold on the file; bindings stay.
   void Reset() noexcept;
@@ -102,9 +94,9 @@ class SqliteStatement {
   std::string_view Blob(int column) const noexcept;
 
  private:
-  HRESULT BindInteger(int parameter, int64_t value) noexcept;
-  HRESULT StepToEnd() noexcept;
-  HRESULT Checked(int result) const noexcept;
+  void BindInteger(int parameter, int64_t value);
+  void StepToEnd();
+  void Check(int result) const;
 
   sqlite3_stmt* m_handle = nullptr;
 };
@@ -124,49 +116,30 @@ class SqliteConnection {
   ~SqliteConnection() { Close(); }
 
   // `file` is a path or ":memory:". A locked file is waited for up to `busyMilliseconds`.
-  HRESULT Open(std::string_view file, SqliteOpen mode, int32_t busyMilliseconds = 5000) noexcept;
+  void Open(std::string_view file, SqliteOpen mode, int32_t busyMilliseconds = 5000);
   void Close() noexcept;
 
   sqlite3* Handle() const noexcept { return m_handle; }
   explicit operator bool() const noexcept { return m_handle != nullptr; }
 
-  // One statement, with the values bound.
-  template <class... Values>
-  HRESULT Prepare(std::string_view sql, SqliteStatement* statement, const Values&... values) noexcept {
-    RETURN_IF_FAILED(Compile(sql, statement));
-    return statement->Bind(values...);
-  }
   // Without values any number of statements, with values one.
-  HRESULT Execute(std::string_view sql) noexcept;
+  void Execute(std::string_view sql);
   template <class First, class... Rest>
-  HRESULT Execute(std::string_view sql, const First& first, const Rest&... rest) noexcept {
-    SqliteStatement statement;
-    RETURN_IF_FAILED(Compile(sql, &statement));
-    return statement.Run(first, rest...);
+  void Execute(std::string_view sql, const First& first, const Rest&... rest) {
+    SqliteStatement(*this, sql).Run(first, rest...);
   }
-  // The first column of the first row: an integer, a double or a String. Nothing without a row, or for NULL. Throws.
+  // The first column of the first row: an integer, a double or a String. Nothing without a row, or for NULL.
   template <class T, class... Values>
   std::optional<T> QueryValue(std::string_view sql, const Values&... values) {
-    T value{};
-    const HRESULT found = QueryValue(sql, &value, values...);
-    ThrowIfFailed(found);
-    return found == S_OK ? std::optional(std::move(value)) : std::nullopt;
-  }
-  // The same with S_FALSE for nothing.
-  template <class T, class... Values>
-  HRESULT QueryValue(std::string_view sql, T* value, const Values&... values) {
-    SqliteStatement statement;
-    RETURN_IF_FAILED(Prepare(sql, &statement, values...));
-    if (const HRESULT stepped = statement.Step(); stepped != S_OK) return stepped;
-    if (statement.IsNull(0)) return S_FALSE;
+    SqliteStatement row(*this, sql, values...);
+    if (!row.Next() || row.IsNull(0)) return std::nullopt;
     if constexpr (std::is_same_v<T, String>) {
-      *value = statement.Blob(0);
+      return String(row.Blob(0));
     } else if constexpr (std::is_floating_point_v<T>) {
-      *value = statement.Number(0);
+      return row.Number(0);
     } else {
-      *value = static_cast<T>(statement.Integer(0));
+      return static_cast<T>(row.Integer(0));
     }
-    return S_OK;
   }
 
   int64_t LastInsertId() const noexcept;
@@ -176,8 +149,9 @@ class SqliteConnection {
 
  private:
   friend class SqliteLockWait;
+  friend class SqliteStatement;
 
-  HRESULT Compile(std::string_view sql, SqliteStatement* statement) noexcept;
+  SqliteStatement Compile(std::string_view sql);
 
   sqlite3* m_handle = nullptr;
   int32_t m_busyMilliseconds = 0;
@@ -185,8 +159,14 @@ class SqliteConnection {
 
 template <class... Values>
 SqliteStatement::SqliteStatement(SqliteConnection& connection, std::string_view sql, const Values&... values)
-    : SqliteStatement() {
-  ThrowIfFailed(connection.Prepare(sql, this, values...));
+    : SqliteStatement(connection.Compile(sql)) {
+  Bind(values...);
+}
+
+// The first column of the first row; 0 for NULL and for no row.
+template <class... Values>
+int64_t QueryNumber(SqliteConnection& connection, std::string_view sql, const Values&... values) {
+  return connection.QueryValue<int64_t>(sql, values...).value_or(0);
 }
 
 // Another time for which the connection waits for a locked file, while this lives.
@@ -201,25 +181,22 @@ class SqliteLockWait {
   SqliteConnection& m_connection;
 };
 
-// Rolls back on every way out but Commit, and leaves the error information alone. Inside another transaction it is a
-// savepoint.
+// Rolls back on every way out but Commit. Inside another transaction it is a savepoint.
 class SqliteTransaction {
  public:
-  explicit SqliteTransaction(SqliteConnection& connection) noexcept : m_connection(connection) {}
+  // Takes the write lock at once, so that no later statement finds the file busy.
+  explicit SqliteTransaction(SqliteConnection& connection);
   SqliteTransaction(const SqliteTransaction&) = delete;
   SqliteTransaction& operator=(const SqliteTransaction&) = delete;
   ~SqliteTransaction() { Rollback(); }
 
-  // Takes the write lock at once, so that no later statement finds the file busy.
-  HRESULT Begin() noexcept;
-  HRESULT Commit() noexcept;
+  void Commit();
   void Rollback() noexcept;
 
  private:
-  enum class State { idle, outermost, nested };
-
   SqliteConnection& m_connection;
-  State m_state = State::idle;
+  const bool m_isNested;
+  bool m_isOpen = true;
 };
 
 }  // namespace kelvo

@@ -50,7 +50,7 @@ struct DeltaResult {
 class DeltaRows {
  public:
   // A cell for each field. A shape is stored bytes in the table's reference, or in the one `projector` starts from.
-  virtual HRESULT Add(const Cell* cells, const Projector* projector = nullptr) = 0;
+  virtual void Add(const Cell* cells, const Projector* projector = nullptr) = 0;
 
  protected:
   ~DeltaRows() = default;
@@ -59,20 +59,18 @@ class DeltaRows {
 // The file is complete after Close; a writer that is destroyed before removes it.
 class DeltaWriter {
  public:
-  DeltaWriter();
+  // E_FAIL when the file exists.
+  DeltaWriter(std::string_view path, const DeltaHeader& header);
   ~DeltaWriter();
 
-  // E_FAIL when the file exists.
-  HRESULT Create(std::string_view path, const DeltaHeader& header);
   // Lists the table; a name that is listed already keeps its record.
-  HRESULT AddTable(const DeltaTable& table);
-  // Lists it and makes the table of that kind, at the first call; `rows` lives as long as the writer. Deletes take no
+  void AddTable(const DeltaTable& table);
+  // Lists it and makes the table of that kind, at the first call; the rows live as long as the writer. Deletes take no
   // `fields`: their cells are object id and global id. A null object id gets the next free one.
-  HRESULT AddRows(const DeltaTable& table, Change kind, const Fields* fields, ISpatialReference* reference,
-                  DeltaRows** rows);
-  HRESULT AddResult(const DeltaTable& table, const DeltaResult& result);
+  DeltaRows& AddRows(const DeltaTable& table, Change kind, const Fields* fields, ISpatialReference* reference);
+  void AddResult(const DeltaTable& table, const DeltaResult& result);
   // `script` applies the delta to a replica file.
-  HRESULT Close(std::string_view script = {});
+  void Close(std::string_view script = {});
 
  private:
   struct File;
@@ -83,17 +81,16 @@ class DeltaReader {
  public:
   // A file or a geodatabase folder, read as OpenUntrustedWorkspace does. E_INVALIDARG: it is no delta, or a replica
   // file in place of its delta.
-  HRESULT Open(std::string_view path);
+  void Open(std::string_view path);
 
   const DeltaHeader& Header() const { return m_header; }
   // In order of id.
   const std::vector<DeltaTable>& Tables() const { return m_tables; }
   // Null when it is not listed.
   const DeltaTable* Find(std::string_view table) const;
-  // S_FALSE: none of that kind.
-  HRESULT GetRows(std::string_view table, Change kind, ITable** rows) const;
-  // S_FALSE: none.
-  HRESULT GetResults(std::string_view table, std::vector<DeltaResult>* results) const;
+  // Null: none of that kind.
+  ComPtr<ITable> GetRows(std::string_view table, Change kind) const;
+  std::vector<DeltaResult> GetResults(std::string_view table) const;
 
  private:
   ComPtr<IWorkspace> m_workspace;

@@ -112,11 +112,6 @@ class Objects3D {
   // Stores what was generated and replaces the feature's asset maps. An asset without global id gets one.
   void WriteObject(const String& owner, AssetList* assets) const;
 
-  // For callers who still hand HRESULTs on.
-  HRESULT GetAssetMaps(std::span<const String> owners, std::vector<AssetMapping>* mappings) const {
-    return GuardedOut(mappings, [&] { return GetAssetMaps(owners); });
-  }
-
  private:
   // An expression over the row of an asset, or nothing.
   std::optional<int64_t> Find(std::string_view what, std::string_view hash) const;

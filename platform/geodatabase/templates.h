@@ -46,7 +46,7 @@ class TemplateStore {
   enum class Side { Origin, Destination };
 
   // E_NOT_FOUND for a workspace without the tables.
-  HRESULT Open(IWorkspace* workspace);
+  void Open(IWorkspace* workspace);
   TableInfoPtr Info() const { return m_templates->Info(); }
 
   // By ascending id. `datasets` and `ids` restrict where they are not empty.
@@ -54,27 +54,15 @@ class TemplateStore {
   // Those that exist, without definitions.
   std::vector<SharedTemplate> Find(std::span<const Guid> globalIds) const;
   // Gives it its id. A global id in use fails.
-  HRESULT Insert(SharedTemplate* added) const;
+  void Insert(SharedTemplate* added) const;
   // The row with that id.
-  HRESULT Update(const SharedTemplate& changed) const;
-  HRESULT Delete(std::span<const Guid> globalIds) const;
+  void Update(const SharedTemplate& changed) const;
+  void Delete(std::span<const Guid> globalIds) const;
 
   // Those that have one of the GUIDs on that side.
   std::vector<TemplateReference> FindReferences(Side side, std::span<const Guid> guids) const;
-  HRESULT AddReferences(std::span<const TemplateReference> references) const;
-  HRESULT DeleteReferences(std::span<const Guid> origins) const;
-
-  // For callers who still hand HRESULTs on.
-  HRESULT Search(std::span<const Guid> datasets, const IdSet& ids, Definitions definitions,
-                 std::vector<SharedTemplate>* found) const {
-    return GuardedOut(found, [&] { return Search(datasets, ids, definitions); });
-  }
-  HRESULT Find(std::span<const Guid> globalIds, std::vector<SharedTemplate>* found) const {
-    return GuardedOut(found, [&] { return Find(globalIds); });
-  }
-  HRESULT FindReferences(Side side, std::span<const Guid> guids, std::vector<TemplateReference>* found) const {
-    return GuardedOut(found, [&] { return FindReferences(side, guids); });
-  }
+  void AddReferences(std::span<const TemplateReference> references) const;
+  void DeleteReferences(std::span<const Guid> origins) const;
 
  private:
   ComPtr<ITable> m_templates, m_references;

@@ -34,8 +34,11 @@ class ToldOfFile {
 
   void NoticeBackup() {
     m_inFile = GetToldMoments(m_workspace);
-    if (Yields(m_state->QueryValue("SELECT server FROM told WHERE file = ? AND moment > 0", &m_server, m_file)))
+    constexpr std::string_view kFind = "SELECT server FROM told WHERE file = ? AND moment > 0";
+    if (const auto server = m_state->QueryValue<String>(kFind, m_file)) {
+      m_server = *server;
       return Compare(m_server, m_inFile[m_server]);
+    }
     // One that has come from another place brings what was told of it there.
     for (const auto& [other, moment] : m_inFile) Compare(other, moment);
   }
@@ -48,13 +51,14 @@ class ToldOfFile {
   // First in the file, since a file that is behind is a backup.
   Moment Tell() {
     if (m_server.empty()) {
-      ThrowIfFailed(m_state->Execute("INSERT OR IGNORE INTO told VALUES(?, ?, 0)", m_file, NewRandomId()));
-      ThrowIfFailed(m_state->QueryValue("SELECT server FROM told WHERE file = ?", &m_server, m_file));
+      m_state->Execute("INSERT OR IGNORE INTO told VALUES(?, ?, 0)", m_file, NewRandomId());
+      m_server = m_state->QueryValue<String>("SELECT server FROM told WHERE file = ?", m_file).value_or("");
     }
     Moment now = 0;
     if (!TellMoment(m_workspace, m_server, &now)) return now;
-    WarnIfFailed(m_state->Execute("UPDATE told SET moment = max(moment, ?) WHERE file = ?", now, m_file),
-                 "It was not noted what clients know of " + m_file);
+    const HRESULT noted =
+        Guarded([&] { m_state->Execute("UPDATE told SET moment = max(moment, ?) WHERE file = ?", now, m_file); });
+    WarnIfFailed(noted, "It was not noted what clients know of " + m_file);
     return now;
   }
 

@@ -55,13 +55,13 @@ String LifeLockName(const HostConfiguration& host, const String& worker) {
 
 // Its reading jobs begin once more, and only once: the job itself may be what ends workers.
 void RecoverJobsOf(SqliteConnection& database, const String& worker) {
-  ThrowIfFailed(database.Execute(
+  database.Execute(
       "UPDATE job SET state = ? WHERE state = ? AND attempts < 2 AND only_reads AND coalesce(worker, '') = ?",
-      JobStatus::Submitted, JobStatus::Executing, worker));
-  ThrowIfFailed(database.Execute(
+      JobStatus::Submitted, JobStatus::Executing, worker);
+  database.Execute(
       "UPDATE job SET state = ?, updated = ?, context = NULL, error = 'The job was interrupted.' || "
       "iif(only_reads, '', ' Its edits may have been saved.') WHERE state = ? AND coalesce(worker, '') = ?",
-      JobStatus::Failed, PresentMoment(), JobStatus::Executing, worker));
+      JobStatus::Failed, PresentMoment(), JobStatus::Executing, worker);
 }
 
 // Those whose workers were killed. A worker whose server has gone may still be writing.
@@ -99,9 +99,8 @@ std::optional<Job> FindNext(SqliteConnection& database) {
 std::optional<Job> Claim(SqliteConnection& database, const String& worker) {
   std::optional<Job> job = FindNext(database);
   if (job) {
-    ThrowIfFailed(
-        database.Execute("UPDATE job SET state = ?, worker = ?, updated = ?, attempts = attempts + 1 WHERE id = ?",
-                         JobStatus::Executing, worker, PresentMoment(), job->id));
+    database.Execute("UPDATE job SET state = ?, worker = ?, updated = ?, attempts = attempts + 1 WHERE id = ?",
+                     JobStatus::Executing, worker, PresentMoment(), job->id);
   }
   return job;
 }
@@ -176,17 +175,16 @@ void Run(const HostConfiguration& host, const Job& job, const std::atomic<bool>&
   t_job = {};
   if (watch.hasEnded) {
     ClearErrorInfo();
-    return ThrowIfFailed(database.Execute(
-        "UPDATE job SET state = ?, attempts = attempts - 1, percent = -1 WHERE id = ?", JobStatus::Submitted, job.id));
+    return database.Execute("UPDATE job SET state = ?, attempts = attempts - 1, percent = -1 WHERE id = ?",
+                            JobStatus::Submitted, job.id);
   }
   auto& [result, error] = outcome;
   if (Failed(executed)) error = TakeFailureText(executed);
   FormattingLogger(kLogNotable, "RunJobs", kHostInformationCode)
       .Log("Job %s (%s) %s", job.id, job.request.operation, error.empty() ? "succeeded." : "failed: " + error);
   // The context holds the caller's token.
-  ThrowIfFailed(database.Execute(
-      "UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
-      error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(), job.id));
+  database.Execute("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
+                   error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(), job.id);
 }
 
 class JobWorker {
@@ -254,9 +252,11 @@ void ReportJobProgress(int percent, std::string_view text) {
   if (!t_job.id) return;
   // The operation's own failure must stay as it is.
   std::optional<ErrorInfo> info = TakeErrorInfo();
-  WarnIfFailed(t_job.database->Execute("UPDATE job SET percent = ?, progress = ?, updated = ? WHERE id = ?",
-                                       std::clamp(percent, -1, 100), text, PresentMoment(), *t_job.id),
-               "The progress of a job was not stored");
+  const HRESULT stored = Guarded([&] {
+    t_job.database->Execute("UPDATE job SET percent = ?, progress = ?, updated = ? WHERE id = ?",
+                            std::clamp(percent, -1, 100), text, PresentMoment(), *t_job.id);
+  });
+  WarnIfFailed(stored, "The progress of a job was not stored");
   if (info) SetErrorInfo(std::move(*info));
 }
 

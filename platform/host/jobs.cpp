@@ -74,13 +74,14 @@ String SubmitJob(const JobRequest& request) {
   if (!service) Fail(E_UNEXPECTED, "A job needs a service.");
   const String input = InputForLater(request.input), context = ContextText(host), id = NewRandomId();
   const Moment now = PresentMoment();
-  ThrowIfFailed(OpenHostDatabase(HostDatabaseFile(host))
-                    .Execute("INSERT INTO job(id, service, extension, operation, resource, input, capabilities, "
-                             "context, configuration, state, submitted, updated, only_reads, yields) "
-                             "VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-                             id, service->name, request.extension, request.operation, request.resource, input,
-                             request.capabilities, context, host.TextForService(*service), JobStatus::Submitted, now,
-                             now, request.onlyReads, request.onlyReads || !MayEdit(CurrentCaller())));
+  OpenHostDatabase(HostDatabaseFile(host))
+      .Execute(
+          "INSERT INTO job(id, service, extension, operation, resource, input, capabilities, "
+          "context, configuration, state, submitted, updated, only_reads, yields) "
+          "VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+          id, service->name, request.extension, request.operation, request.resource, input, request.capabilities,
+          context, host.TextForService(*service), JobStatus::Submitted, now, now, request.onlyReads,
+          request.onlyReads || !MayEdit(CurrentCaller()));
   // The job is stored, and housekeeping tries again.
   WarnIfFailed(Guarded([&] { SeeToJobWorker(host); }), "The job worker did not start");
   return id;

@@ -78,14 +78,13 @@ bool IsCacheable(IJSONObject* input, std::string_view definition, bool tracksEdi
 void SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& secondsByLayer) {
   SqliteConnection& database = OpenCache();
   SqliteTransaction transaction(database);
-  ThrowIfFailed(transaction.Begin());
-  ThrowIfFailed(database.Execute("DELETE FROM policy WHERE service = ?", service));
+  database.Execute("DELETE FROM policy WHERE service = ?", service);
   for (const auto& [layer, seconds] : secondsByLayer) {
-    ThrowIfFailed(database.Execute("INSERT INTO policy VALUES(?, ?, ?)", service, layer, seconds));
+    database.Execute("INSERT INTO policy VALUES(?, ?, ?)", service, layer, seconds);
   }
-  ThrowIfFailed(database.Execute(
-      "DELETE FROM answer WHERE service = ?1 AND layer NOT IN (SELECT layer FROM policy WHERE service = ?1)", service));
-  ThrowIfFailed(transaction.Commit());
+  database.Execute(
+      "DELETE FROM answer WHERE service = ?1 AND layer NOT IN (SELECT layer FROM policy WHERE service = ?1)", service);
+  transaction.Commit();
 }
 
 void Forget(std::string_view service) { SetLayerPolicies(service, {}); }
@@ -95,26 +94,24 @@ std::optional<CachedAnswer> Get(const CacheKey& key, Moment edited) {
   // Compiling it would be most of what a miss costs.
   thread_local SqliteStatement row;
   if (sqlite3_db_handle(row.Handle()) != database.Handle()) {
-    ThrowIfFailed(database.Prepare(
+    row = SqliteStatement(
+        database,
         "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? "
-        "AND layer = ? AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?",
-        &row));
+        "AND layer = ? AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?");
   }
-  ThrowIfFailed(row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment()));
+  row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment());
   std::optional<CachedAnswer> answer;
-  const HRESULT found = row.Step();
-  if (found == S_OK) answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
+  if (row.Next()) answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
   row.Reset();
-  ThrowIfFailed(found);
   return answer;
 }
 
 bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
   SqliteConnection& database = OpenCache();
-  ThrowIfFailed(database.Execute(
+  database.Execute(
       "REPLACE INTO answer SELECT service, layer, ?, ?, ?, ?, ?, ?, ? FROM policy WHERE service = ? AND layer = ?",
       key.extension, StoredRequest(key), edited, PresentMoment(), answer.contentType, answer.tag,
-      SqliteBlob{answer.bytes}, key.service, key.layer));
+      SqliteBlob{answer.bytes}, key.service, key.layer);
   return database.Changes() > 0;
 }
 

@@ -124,13 +124,13 @@ void ClaimResultSpace() {
   if (!t_space) return;
   t_space->m_writes = true;
   t_space->m_nextLook = 0;
-  ThrowIfFailed(CheckDeadline());
+  CheckDeadline();
 }
 
 void KeepResult(std::string_view file) {
   if (!t_space || t_space->m_client.empty()) return;
   const HRESULT noted = Guarded([&] {
-    return OpenHostDatabase(HostDatabaseFile(t_space->m_host))
+    OpenHostDatabase(HostDatabaseFile(t_space->m_host))
         .Execute("INSERT OR REPLACE INTO result_file VALUES(?, ?, ?)",
                  std::filesystem::weakly_canonical(PathOf(file)).native(), t_space->m_client, PresentMoment());
   });

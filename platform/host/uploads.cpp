@@ -39,14 +39,13 @@ UploadItem StoreUpload(std::string_view file, std::string_view fileName) {
   const Moment now = PresentMoment();
   UploadItem item = ItemOf(NewRandomId(), SafeFileName(PathOf(fileName).filename().string()), size, now);
   MoveReplacing(file, path(item.folder) / item.fileName);
-  ThrowIfFailed(
-      database.Execute("INSERT INTO upload VALUES(?, ?, ?, ?, ?)", item.id, ServiceName(), item.fileName, size, now));
+  database.Execute("INSERT INTO upload VALUES(?, ?, ?, ?, ?)", item.id, ServiceName(), item.fileName, size, now);
   return item;
 }
 
 void DeleteUpload(std::string_view id) {
   const UploadItem item = FindUpload(id);
-  ThrowIfFailed(OpenUploads().Execute("DELETE FROM upload WHERE id = ?", item.id));
+  OpenUploads().Execute("DELETE FROM upload WHERE id = ?", item.id);
   RemoveTree(item.folder);
 }
 

@@ -81,10 +81,6 @@ int32_t Copy(IDataset* from, IWorkspace* to, const std::map<String, String>& cla
 
 }  // namespace
 
-HRESULT IControllerDataset::GetTopology(ITopology** topology) noexcept {
-  return GuardedOut(topology, [&] { return GetTopology(); });
-}
-
 ComPtr<ITable> OpenClassOf(IWorkspace* workspace, const Control& control, ClassRole role) {
   const ControllerClass* found = control.Find(role);
   return found ? OpenById<ITable>(workspace, found->classId) : nullptr;

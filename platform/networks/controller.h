@@ -25,23 +25,10 @@ struct IControllerDataset : Extends<IDataset> {
   virtual std::vector<ControllerClass> GetClasses() = 0;
   // None for a stranger.
   virtual ClassRole RoleOf(int64_t classId) noexcept = 0;
-
-  // For callers who still hand HRESULTs on. S_FALSE where there is nothing.
-  HRESULT GetTopology(ITopology** topology) noexcept;
-  HRESULT GetClass(ClassRole role, ITable** table) noexcept {
-    return GuardedOut(table, [&] { return GetClass(role); });
-  }
-  HRESULT GetClasses(std::vector<ControllerClass>* classes) noexcept {
-    return GuardedOut(classes, [&] { return GetClasses(); });
-  }
 };
 
 // The dataset of that type that controls the table, in the table's version; else null.
 ComPtr<IControllerDataset> FindController(ITable* table, DatasetType type);
-// For callers who still hand HRESULTs on.
-inline HRESULT FindController(ITable* table, DatasetType type, IControllerDataset** dataset) {
-  return GuardedOut(dataset, [&] { return FindController(table, type); });
-}
 
 // What a class is to its controller; of a fabric and its topology, to the one that gives it a role of its own.
 struct Membership {
@@ -67,11 +54,6 @@ struct IControllerLayer : IUnknown {
 
   // The one object of the map's own version.
   virtual ComPtr<IControllerDataset> GetDataset() = 0;
-
-  // For callers who still hand HRESULTs on.
-  HRESULT GetDataset(IControllerDataset** dataset) noexcept {
-    return GuardedOut(dataset, [&] { return GetDataset(); });
-  }
 };
 
 // The ids by which the layers of one kind are asked for; none for a type that controls nothing.

@@ -170,9 +170,8 @@ const char* SublayerName(int32_t type) {
 }
 
 bool IsInTopology(ITable* table) {
-  ComPtr<IControllerDataset> topology;
-  return FindController(table, DatasetType::Topology, topology.Out()) == S_OK &&
-         topology->RoleOf(table->Id()) == ClassRole::Member;
+  const ComPtr<IControllerDataset> topology = FindController(table, DatasetType::Topology);
+  return topology && topology->RoleOf(table->Id()) == ClassRole::Member;
 }
 
 bool IsTopologyErrorClass(ITable* table) {

@@ -69,7 +69,7 @@ void HandleREST_UploadAssetsOperation(ServiceCall& call) {
   writer.StartObject();
   writer.StartArray("uploadResults");
   for (int32_t i = 0; i < inputs->Count(); ++i) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     ComPtr<IJSONObject> input;
     inputs->Get(i, &input);
     const Upload upload = ReadUpload(input, request.method);

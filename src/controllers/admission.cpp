@@ -126,7 +126,8 @@ bool AdmitTopologies(const ControllerLayers& controllers, const DataLayers& laye
 bool AdmitFabric(OrvaneControllerLayer& fabric, const ControllerLayers& controllers, const TopologyPolicy& policy,
                  ControllerLayerErrorList& refused) {
   ComPtr<ITopology> own;
-  if (fabric.dataset->GetTopology(own.Out()) != S_OK) {
+  const HRESULT opened = GuardedOut(&own, [&] { return fabric.dataset->GetTopology(); });
+  if (Failed(opened) || !own) {
     const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
     refused[fabric.id].push_back(RefusalOf(Msg::ParcelTopologyMissing, fabric.Label(), reason));
     return false;

@@ -112,13 +112,13 @@ int32_t OrvaneControllerLayer::LayerOf(ClassRole role) const {
 
 OrvaneControllerLayer OpenControllerLayer(IMapLayer* mapLayer) {
   OrvaneControllerLayer layer;
-  ThrowIfFailed(query<IControllerLayer>(mapLayer)->GetDataset(layer.dataset.Out()));
+  layer.dataset = query<IControllerLayer>(mapLayer)->GetDataset();
   layer.kind = FindControllerKind(layer.dataset->Type());
   layer.id = mapLayer->Info().id;
   layer.name = mapLayer->Info().name;
   layer.type = layer.kind->layerType;
   layer.mapLayer = mapLayer;
-  ThrowIfFailed(layer.dataset->GetClasses(&layer.classes));
+  layer.classes = layer.dataset->GetClasses();
   return layer;
 }
 

@@ -59,8 +59,7 @@ bool IsNormalizedAssetName(std::string_view name) { return name.starts_with("KEL
 
 Mappings CollectAssetsForFeatures(const GraphicFeatureLayer& layer, const Objects3D& objects, std::string_view format,
                                   std::span<const String> globalIds) {
-  Mappings found;
-  ThrowIfFailed(objects.GetAssetMaps(globalIds, &found));
+  Mappings found = objects.GetAssetMaps(globalIds);
   const String baseUrl = GetAssetsBaseUrl(layer);
   std::map<String, Mappings> groups;
   for (AssetMapping& mapping : found) {

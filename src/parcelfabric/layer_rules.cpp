@@ -34,8 +34,7 @@ class LayerRules {
  public:
   LayerRules(const SiblingServer& server, IParcelFabric* fabric)
       : m_server(server), m_types(parcels::ParcelTypesOf(fabric)) {
-    ComPtr<ITable> points;
-    ThrowIfFailed(fabric->GetClass(ClassRole::ParcelPoints, points.Out()));
+    const ComPtr<ITable> points = fabric->GetClass(ClassRole::ParcelPoints);
     m_version = fabric->GetWorkspace();
     m_pointClass = points->Name();
   }

@@ -79,9 +79,8 @@ void ParcelServer::ConnectMore(const MethodLog&) {
 }
 
 ComPtr<IControllerDataset> ParcelServer::GetPublishedFabric() const {
-  ComPtr<IControllerDataset> fabric;
-  ThrowIfFailed(m_layer ? m_layer->GetDataset(fabric.Out()) : E_LAYER_MISSING);
-  return fabric;
+  if (!m_layer) Fail(E_LAYER_MISSING);
+  return m_layer->GetDataset();
 }
 
 ComPtr<IWorkspace> ParcelServer::GetWorkspace() const {

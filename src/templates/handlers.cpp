@@ -18,7 +18,7 @@ struct TemplateRequest {
   TemplateRequest(ServiceCall& call, std::string_view method, Formats formats = {"json"})
       : call(call), reporter(call, method), manager(call.server) {
     SetOperationCategory(call, "sharedTemplates");
-    const HRESULT opened = manager.store.Open(call.server.data.workspace);
+    const HRESULT opened = Guarded([&] { manager.store.Open(call.server.data.workspace); });
     if (opened == E_NOT_FOUND) {
       Fail(reporter.RefuseWithText(400, Message(Msg::SharedTemplatesNotSupported),
                                    {.details = {"Prepare the file with a plan that says \"sharedTemplates\": true."}}));
@@ -82,7 +82,7 @@ void HandleREST_SharedTemplatesTemplatesResource(ServiceCall& call) {
   IdSet ids;
   ids.AddAll(request.parameters.ids);
   std::vector<SharedTemplate> found;
-  if (!ids.IsEmpty()) ThrowIfFailed(request.manager.store.Search({}, ids, TemplateStore::Definitions::Read, &found));
+  if (!ids.IsEmpty()) found = request.manager.store.Search({}, ids, TemplateStore::Definitions::Read);
   std::erase_if(found, std::not_fn(MaySee));
   const ComPtr<ISpatialReference>& outSR = request.parameters.outSR;
   AnswerTemplates(request.manager, found, outSR ? outSR : call.server.info.spatialReference, call);

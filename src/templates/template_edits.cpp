@@ -18,26 +18,37 @@ class TemplateEdit {
   TemplateEdit(const SharedTemplateManager& manager, const char* method, Msg failure)
       : m_manager(manager), m_method(method), m_failure(failure), m_guard(manager.service.data.workspace) {}
 
-  void Start() {
-    Noted(Guarded([&] { m_guard.Start(); }), "Failed to start transaction.");
-  }
-  void Commit() {
-    Noted(Guarded([&] { m_guard.Commit(); }), "Failed to commit transaction.");
-  }
-
   void Trace(LogText text, const auto&... arguments) const { LogTrace(m_method, text, arguments...); }
   [[noreturn]] void Fail(HRESULT code, Msg message, const auto&... arguments) const {
     const String text = Message(message, arguments...);
     Trace(text);
     kelvo::Fail(RefuseRequest(code, text));
   }
-  // A failure of the store: its words go to the log, the client reads the message.
-  void Step(HRESULT result, Msg message) const {
-    if (Failed(result)) Fail(LogFailure(result, m_method), message);
+  // The words of a failure go to the log, the client reads the message.
+  auto Step(const auto& work, Msg message) const {
+    try {
+      return work();
+    } catch (const HResultError&) {
+      Fail(LogFailure(ResultOfException(), m_method), message);
+    }
   }
-  void Noted(HRESULT result, LogText line, const auto&... arguments) const {
-    if (Failed(result)) Trace(line, arguments...);
-    Step(result, m_failure);
+  auto Noted(const auto& work, LogText line, const auto&... arguments) const {
+    const auto traced = [&] {
+      try {
+        return work();
+      } catch (const HResultError&) {
+        Trace(line, arguments...);
+        throw;
+      }
+    };
+    return Step(traced, m_failure);
+  }
+
+  void Start() {
+    Noted([&] { m_guard.Start(); }, "Failed to start transaction.");
+  }
+  void Commit() {
+    Noted([&] { m_guard.Commit(); }, "Failed to commit transaction.");
   }
 
   StoredTemplates Load(std::span<const Guid> globalIds) const;
@@ -64,9 +75,9 @@ class TemplateEdit {
 };
 
 StoredTemplates TemplateEdit::Load(std::span<const Guid> globalIds) const {
-  std::vector<SharedTemplate> found;
-  Noted(m_manager.store.Find(globalIds, &found),
-        "Failed to initialize EditingTemplateStorageHelper(...) using globalIds: '%s'.", GuidSetToText(globalIds));
+  std::vector<SharedTemplate> found =
+      Noted([&] { return m_manager.store.Find(globalIds); },
+            "Failed to initialize EditingTemplateStorageHelper(...) using globalIds: '%s'.", GuidSetToText(globalIds));
   StoredTemplates stored;
   for (SharedTemplate& row : found) stored.emplace(row.globalId, std::move(row));
   return stored;
@@ -103,9 +114,8 @@ void TemplateEdit::CheckRelationshipReference(const RequestedTemplate& of, const
   const int32_t id = relationships.FindByCatalogId(relationshipClass);
   const RelationshipEntry* entry = relationships.Find(id);
   if (!entry) Fail(E_NO_SUCH_RELATIONSHIP, Msg::RelationshipClassNotFound, relationshipClass);
-  ComPtr<ITable> origin, destination;
-  Step(Guarded([&] { origin = entry->relationship->GetOriginClass(); }), m_failure);
-  Step(Guarded([&] { destination = entry->relationship->GetDestinationClass(); }), m_failure);
+  const ComPtr<ITable> origin = Step([&] { return entry->relationship->GetOriginClass(); }, m_failure);
+  const ComPtr<ITable> destination = Step([&] { return entry->relationship->GetDestinationClass(); }, m_failure);
   if (origin->CatalogId() != of.row.dataset) {
     Fail(E_FAIL, Msg::NotRelationshipOrigin, of.layerId.value_or(-1), id, relationshipClass);
   }
@@ -116,14 +126,14 @@ void TemplateEdit::CheckRelationshipReference(const RequestedTemplate& of, const
 }
 
 void TemplateEdit::Encode(DefinitionContext context, RequestedTemplate& wanted) const {
-  ComPtr<ISpatialReference> reference;
-  Step(GuardedOut(&reference, [&] { return m_manager.WithTransformation(context.reference, wanted.row); }), m_failure);
+  const ComPtr<ISpatialReference> reference =
+      Step([&] { return m_manager.WithTransformation(context.reference, wanted.row); }, m_failure);
   context.reference = reference;
   String refused;
   const HRESULT encoded = EncodeDefinition(context, wanted.definition, &wanted.row, &refused);
   if (Succeeded(encoded)) return;
   Trace("Failed to convert json definition into pbf for template: '%s'.", wanted.row.globalId);
-  if (refused.empty()) Step(encoded, m_failure);
+  if (refused.empty()) Step([&] { ThrowIfFailed(encoded); }, m_failure);
   Fail(E_FAIL, encoded == E_FIELD_VALUE ? Msg::UntrustedHtml : Msg::InvalidValue, EncodeMarkup(refused));
 }
 
@@ -151,9 +161,9 @@ void CreateOne(const SharedTemplateManager& manager, const TemplateEdit& edit, R
   const std::vector<TemplateReference> references = edit.TakeDefinition(wanted);
   wanted.row.user = CurrentCaller().user;
   edit.Trace("Create editing templates.");
-  edit.Step(manager.store.Insert(&wanted.row), Msg::TemplatesNotCreated);
+  edit.Step([&] { manager.store.Insert(&wanted.row); }, Msg::TemplatesNotCreated);
   if (!references.empty()) edit.Trace("Create related rows for editing templates.");
-  edit.Step(manager.store.AddReferences(references), Msg::TemplateReferencesNotCreated);
+  edit.Step([&] { manager.store.AddReferences(references); }, Msg::TemplateReferencesNotCreated);
 }
 
 void UpdateOne(const SharedTemplateManager& manager, const TemplateEdit& edit, RequestedTemplate& wanted) {
@@ -173,18 +183,18 @@ void UpdateOne(const SharedTemplateManager& manager, const TemplateEdit& edit, R
   edit.ValidateUntrustedContent(row);
 
   if (wanted.definition) {
-    std::vector<SharedTemplate> whole;
-    edit.Step(manager.store.Search({}, {stored.id}, TemplateStore::Definitions::Read, &whole),
-              Msg::TemplatesNotUpdated);
+    std::vector<SharedTemplate> whole =
+        edit.Step([&] { return manager.store.Search({}, {stored.id}, TemplateStore::Definitions::Read); },
+                  Msg::TemplatesNotUpdated);
     if (!whole.empty() && stored.dataset == row.dataset) row.definition = std::move(whole.front().definition);
     const std::vector<TemplateReference> references = edit.TakeDefinition(wanted);
     edit.Trace("Perform deletion of all related entries for templates being updated.");
-    edit.Step(manager.store.DeleteReferences({&row.globalId, 1}), Msg::RelatedEntriesNotDeleted);
+    edit.Step([&] { manager.store.DeleteReferences({&row.globalId, 1}); }, Msg::RelatedEntriesNotDeleted);
     if (!references.empty()) edit.Trace("Perform creation of related entries for the updated templates.");
-    edit.Step(manager.store.AddReferences(references), Msg::TemplateReferencesNotCreated);
+    edit.Step([&] { manager.store.AddReferences(references); }, Msg::TemplateReferencesNotCreated);
   }
   edit.Trace("Perform update templates.");
-  edit.Step(manager.store.Update(row), Msg::TemplatesNotUpdated);
+  edit.Step([&] { manager.store.Update(row); }, Msg::TemplatesNotUpdated);
 }
 
 void CheckDeletable(const TemplateEdit& edit, const SharedTemplate& stored,
@@ -248,21 +258,26 @@ void DeleteEditingTemplates(const SharedTemplateManager& manager, std::span<cons
   edit.Start();
   // First, so that what they need of each other does not count.
   edit.Trace("Perform deletion of all related entries for templates being deleted.");
-  if (const HRESULT deleted = manager.store.DeleteReferences(globalIds); Failed(deleted)) {
-    edit.Trace("Failed to delete related entries for templates using globalIds: '%s'.", GuidSetToText(globalIds));
-    edit.Step(deleted, Msg::TemplateReferencesNotDeleted);
-  }
+  const auto deleteReferences = [&] {
+    try {
+      manager.store.DeleteReferences(globalIds);
+    } catch (const HResultError&) {
+      edit.Trace("Failed to delete related entries for templates using globalIds: '%s'.", GuidSetToText(globalIds));
+      throw;
+    }
+  };
+  edit.Step(deleteReferences, Msg::TemplateReferencesNotDeleted);
   StoredTemplates stored = edit.Load(globalIds);
-  std::vector<TemplateReference> references;
-  edit.Step(manager.store.FindReferences(TemplateStore::Side::Destination, globalIds, &references),
-            Msg::TemplatesNotDeleted);
+  const std::vector<TemplateReference> references =
+      edit.Step([&] { return manager.store.FindReferences(TemplateStore::Side::Destination, globalIds); },
+                Msg::TemplatesNotDeleted);
   edit.Trace("Ensure that the templates being deleted are not in use.");
   for (const Guid& globalId : globalIds) {
     const auto [found, isUnknown] = stored.try_emplace(globalId, SharedTemplate{.globalId = globalId});
     CheckDeletable(edit, found->second, references);
   }
   edit.Trace("Perform deletion of templates using globalIds.");
-  edit.Noted(manager.store.Delete(globalIds), "Failed to delete templates using globalIds: '%s'.",
+  edit.Noted([&] { manager.store.Delete(globalIds); }, "Failed to delete templates using globalIds: '%s'.",
              GuidSetToText(globalIds));
   edit.Commit();
 }

@@ -66,14 +66,13 @@ std::vector<SharedTemplate> TemplateFilter::FindCandidates() const {
     LogTrace(kSearch, kText);
     Fail(E_INVALIDARG, kText);
   }
-  std::vector<SharedTemplate> candidates;
-  ThrowIfFailed(m_manager.store.Search(datasets, ids, TemplateStore::Definitions::Left, &candidates));
+  std::vector<SharedTemplate> candidates = m_manager.store.Search(datasets, ids, TemplateStore::Definitions::Left);
   std::erase_if(candidates, [&](const SharedTemplate& found) {
     // A client can send millions of tags.
     return IsPastDeadline() || !MaySee(found) || !HasAnyTag(found, m_parameters.tags) ||
            (m_parameters.returnVisibleTemplatesOnly && found.visible != true);
   });
-  ThrowIfFailed(CheckDeadline());
+  CheckDeadline();
   TraceList(
       "TemplateFilter::PopulateTemplateGlobalIdsToDataseGuidMap",
       "Templates under consideration <templateId, templateGlobalId, datasetGuid>: [%s].", candidates,
@@ -84,8 +83,8 @@ std::vector<SharedTemplate> TemplateFilter::FindCandidates() const {
 void TemplateFilter::GetDestinationsGuids(std::span<const SharedTemplate> candidates) {
   std::vector<Guid> origins;
   for (const SharedTemplate& candidate : candidates) origins.push_back(candidate.globalId);
-  std::vector<TemplateReference> references;
-  ThrowIfFailed(m_manager.store.FindReferences(TemplateStore::Side::Origin, origins, &references));
+  const std::vector<TemplateReference> references =
+      m_manager.store.FindReferences(TemplateStore::Side::Origin, origins);
   for (const auto& [kind, origin, destination] : references) {
     if (kind != TemplateReference::Kind::RelationshipClass) m_destinations[origin].push_back(destination);
   }
@@ -98,8 +97,7 @@ void TemplateFilter::AugmentTemplateToDatasetsMap() {
   for (const auto& [origin, destinations] : m_destinations) {
     named.insert(named.end(), destinations.begin(), destinations.end());
   }
-  std::vector<SharedTemplate> found;
-  ThrowIfFailed(m_manager.store.Find(named, &found));
+  const std::vector<SharedTemplate> found = m_manager.store.Find(named);
   for (const SharedTemplate& used : found) m_datasetOfTemplate[used.globalId] = used.dataset.value_or(kNullGuid);
   TraceList("TemplateFilter::AugmentTemplateToDatasetsMap",
             "DatasetsForTemplates [<templateGlobalId, datasetGuid>,..]: [%s].", m_datasetOfTemplate,

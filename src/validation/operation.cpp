@@ -85,8 +85,7 @@ ComPtr<ITopology> Operation::GetTopology(TopologyStep* step) const {
           .Check([&] { return OpenControllerIn(workspace, shown); },
                  isOfFabric ? "Cannot get the parcel fabric dataset by name" : "Cannot open the topology dataset");
   if (isOfFabric) *step = kTopologyOfFabric;
-  ComPtr<ITopology> topology;
-  ThrowIfFailed(inVersion->GetTopology(topology.Out()));
+  ComPtr<ITopology> topology = inVersion->GetTopology();
   if (!topology) Fail(E_FAIL);
   *step = {kDisabled, kDisabled};
   if (isOfFabric && !topology->IsEnabled()) Fail(RefuseWith(E_TOPOLOGY_DISABLED));

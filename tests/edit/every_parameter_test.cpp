@@ -304,8 +304,8 @@ class EveryParameter : public testing::Test {
     const path folder = service.Host().UploadFolder() / name;
     CreateFolder(folder);
     WriteWholeFile(folder / name, bytes);
-    Must(OpenHostDatabase(HostDatabaseFile(service.Host()))
-             .Execute("INSERT INTO upload VALUES(?, 'test', ?, ?, ?)", name, name, bytes.size(), PresentMoment()));
+    OpenHostDatabase(HostDatabaseFile(service.Host()))
+        .Execute("INSERT INTO upload VALUES(?, 'test', ?, ?, ?)", name, name, bytes.size(), PresentMoment());
   }
 
   String Outcome(const Operation& operation, const Effect& effect, bool withIt) {

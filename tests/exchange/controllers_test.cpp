@@ -60,7 +60,7 @@ std::vector<String> ClassesIn(const path& file, DatasetType type, std::string_vi
   const auto copy = TestGeodatabase::CopyOf(file);
   std::vector<ControllerClass> classes;
   if (const auto dataset = copy->FindDataset(name); dataset && dataset->Type() == type) {
-    Must(query<IControllerDataset>(dataset)->GetClasses(&classes));
+    classes = query<IControllerDataset>(dataset)->GetClasses();
   }
   std::vector<String> found;
   for (const ControllerClass& one : classes) {

@@ -31,8 +31,8 @@ class UntrustedFile : public testing::Test {
     data->Seal();
     CopyFileTo(data.Path(), file);
     SqliteConnection connection;
-    Must(connection.Open(file.native(), SqliteOpen::readWrite));
-    Must(connection.Execute(sql));
+    connection.Open(file.native(), SqliteOpen::readWrite);
+    connection.Execute(sql);
   }
   String Bytes() const { return ReadWholeFile(file); }
   HRESULT Open(const char* name) {
@@ -91,8 +91,8 @@ TEST_F(UntrustedFile, PagesThatShareTheirChildrenMakeNoEndlessTable) {
   int root = 0;
   {
     SqliteConnection connection;
-    Must(connection.Open(file.native(), SqliteOpen::readOnly));
-    Must(connection.QueryValue("SELECT rootpage FROM sqlite_master WHERE name = 'plain'", &root));
+    connection.Open(file.native(), SqliteOpen::readOnly);
+    root = static_cast<int>(QueryNumber(connection, "SELECT rootpage FROM sqlite_master WHERE name = 'plain'"));
   }
   const auto put = [](String& into, size_t at, int size, size_t value) {
     for (int i = size; i-- > 0; value >>= 8) into[at + i] = static_cast<char>(value);

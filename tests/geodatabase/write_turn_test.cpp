@@ -36,12 +36,11 @@ TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
   std::once_flag first;
   const auto write = [&](std::stop_token stop) {
     SqliteConnection connection;
-    ASSERT_OK(connection.Open(file, SqliteOpen::readWrite, 30'000));
+    connection.Open(file, SqliteOpen::readWrite, 30'000);
     while (!stop.stop_requested()) {
       WriteTurn turn;
-      SqliteTransaction transaction(connection);
       ASSERT_TRUE(turn.Await(file, 30s));
-      ASSERT_OK(transaction.Begin());
+      const SqliteTransaction transaction(connection);
       std::call_once(first, [&] { begun.set_value(); });
       std::this_thread::sleep_for(330ms);
     }
@@ -50,8 +49,8 @@ TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
   ASSERT_EQ(begun.get_future().wait_for(30s), std::future_status::ready);
 
   SqliteConnection outsider;
-  ASSERT_OK(outsider.Open(file, SqliteOpen::readWrite, 15'000));
-  EXPECT_OK(outsider.Execute("BEGIN IMMEDIATE; COMMIT"));
+  outsider.Open(file, SqliteOpen::readWrite, 15'000);
+  outsider.Execute("BEGIN IMMEDIATE; COMMIT");
 }
 
 TEST(WriteTurn, WhoeverWaitsInVainLearnsWhichProgramWrites) {
@@ -61,8 +60,9 @@ TEST(WriteTurn, WhoeverWaitsInVainLearnsWhichProgramWrites) {
   fputs(".timeout 9000\nBEGIN IMMEDIATE;\n", program.get());
   fflush(program.get());
   SqliteConnection probe;
-  Must(probe.Open(data.Path(), SqliteOpen::readWrite, 0));
-  while (Succeeded(probe.Execute("BEGIN IMMEDIATE; ROLLBACK"))) std::this_thread::sleep_for(10ms);
+  probe.Open(data.Path(), SqliteOpen::readWrite, 0);
+  const auto isFree = [&] { return Succeeded(Guarded([&] { probe.Execute("BEGIN IMMEDIATE; ROLLBACK"); })); };
+  while (isFree()) std::this_thread::sleep_for(10ms);
 
   const DeadlineScope limits({.lockMilliseconds = 50});
   for (const bool isBehindAnother : {false, true}) {

@@ -40,7 +40,7 @@ class JobsTest : public ProbeHost {
   // The worker knows only the state folder and the types.
   void Work() { RunJobs({.state = configuration.state, .extensionTypes = configuration.extensionTypes}, 0); }
 
-  void Sql(const char* sql) { Must(OpenHostDatabase(HostDatabaseFile(configuration)).Execute(sql)); }
+  void Sql(const char* sql) { OpenHostDatabase(HostDatabaseFile(configuration)).Execute(sql); }
 };
 
 TEST_F(JobsTest, RunsLaterAsItsCallerAndSurvivesARestart) {

@@ -27,8 +27,7 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
   EXPECT_THAT(Prepare(data, Plan(R"("lots", "tax")")), ElementsAre("cadastre: changed fabric"));
   data->Refresh();
 
-  ComPtr<IControllerDataset> controller;
-  ASSERT_OK(FindController(data.Open("lots_lines"), DatasetType::ParcelFabric, controller.Out()));
+  const ComPtr<IControllerDataset> controller = FindController(data.Open("lots_lines"), DatasetType::ParcelFabric);
   const auto fabric = query<IParcelFabric>(controller);
   const std::vector<ParcelType> types = parcels::ParcelTypesOf(fabric);
   ASSERT_EQ(types.size(), 2u);
@@ -38,9 +37,8 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
               ElementsAre("Old farm|null|25", "Old mill|null|12"));
   EXPECT_EQ(Rows(types[0].lines, "object_id").size(), 7u);
 
-  ComPtr<ITopology> topology;
   std::vector<TopologyRule> rules;
-  ASSERT_OK(fabric->GetTopology(topology.Out()));
+  const ComPtr<ITopology> topology = fabric->GetTopology();
   EXPECT_OK(topology->GetRules(&rules));
   EXPECT_EQ(rules.size(), 6u);
   EXPECT_THAT(Rows(data.Open("cadastre_topology_dirty_areas"), "object_id"), ::testing::Not(IsEmpty()));

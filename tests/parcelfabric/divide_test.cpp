@@ -220,8 +220,7 @@ TEST(Divide, CarriesHeightsIntoTheClassesThatKeepThem) {
     slope.PutVertex(i, {slope.VertexAt(i).x, slope.VertexAt(i).y, 100 + slope.VertexAt(i).y});
   const auto idOf = [](ITable* table, int64_t row) { return GuidOf(ValueOf(table, row, "global_id").Text()).value(); };
   const ParcelReference parent = {idOf(lots, Insert(lots, {{"shape", AsValue(slope)}})), "lots"};
-  ComPtr<IControllerDataset> fabric;
-  Must(FindController(lots, DatasetType::ParcelFabric, fabric.Out()));
+  const ComPtr<IControllerDataset> fabric = FindController(lots, DatasetType::ParcelFabric);
 
   ASSERT_OK(Create<IParcelServerFunctions>(kParcelFabricServerClassId)
                 ->DivideParcel(query<IParcelFabric>(fabric), parent, idOf(records, Insert(records, {})), 0, 2, 0, 90,

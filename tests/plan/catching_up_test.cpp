@@ -235,8 +235,8 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
   EXPECT_EQ(claims(copy), none);
   {
     SqliteConnection writer;
-    Must(writer.Open(data.Path(), SqliteOpen::readWrite));
-    Must(writer.Execute("BEGIN IMMEDIATE"));
+    writer.Open(data.Path(), SqliteOpen::readWrite);
+    writer.Execute("BEGIN IMMEDIATE");
     data->Refresh();
     EXPECT_EQ(claims(data.Get()), none);
   }

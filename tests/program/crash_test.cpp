@@ -70,11 +70,10 @@ struct Editor {
 // The spatial index and the history have a row for each mark.
 void CheckMarks(const String& file) {
   SqliteConnection connection;
-  Must(connection.Open(file, SqliteOpen::readOnly));
+  connection.Open(file, SqliteOpen::readOnly);
   for (const char* rows : {"rtree_marks_shape", "kelvo_h1 WHERE h_to = 9223372036854775807 AND NOT h_deleted"}) {
-    int64_t missing = -1;
-    Must(connection.QueryValue(Format("SELECT (SELECT count(*) FROM marks) - count(*) FROM %s", rows), &missing));
-    ASSERT_EQ(missing, 0) << rows;
+    const String missing = Format("SELECT (SELECT count(*) FROM marks) - count(*) FROM %s", rows);
+    ASSERT_EQ(connection.QueryValue<int64_t>(missing), 0) << rows;
   }
 }
 

@@ -59,8 +59,8 @@ class ForeignFile : public ::testing::Test {
  protected:
   static String Make(const path& file) {
     SqliteConnection connection;
-    Must(connection.Open(file.native(), SqliteOpen::create));
-    Must(connection.Execute("PRAGMA application_id = 0x47504B47; CREATE TABLE own_notes (note TEXT)"));
+    connection.Open(file.native(), SqliteOpen::create);
+    connection.Execute("PRAGMA application_id = 0x47504B47; CREATE TABLE own_notes (note TEXT)");
     connection.Close();
     Spatialite(file, String("PRAGMA synchronous = OFF;") + kOtherProgramsSql);
     return file;

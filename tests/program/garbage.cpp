@@ -70,13 +70,13 @@ std::vector<String> ValuesFor(const Request& request, const String& key, const s
 class WriteWatch {
  public:
   explicit WriteWatch(const String& file) {
-    Must(m_connection.Open(file, SqliteOpen::readOnly));
+    m_connection.Open(file, SqliteOpen::readOnly);
     WasWritten();
   }
 
   bool WasWritten() {
     const int64_t before = m_version;
-    Must(m_connection.QueryValue("PRAGMA data_version", &m_version));
+    m_version = QueryNumber(m_connection, "PRAGMA data_version");
     return m_version != before;
   }
 
@@ -185,23 +185,19 @@ std::vector<String> GarbageFeeder::OperationsNotFed() const {
 
 GarbageFeeder::Contents GarbageFeeder::ReadContents() const {
   SqliteConnection connection;
-  Must(connection.Open(m_file, SqliteOpen::readOnly));
-  SqliteStatement tables, rows;
-  Must(connection.Prepare("SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0", &tables));
+  connection.Open(m_file, SqliteOpen::readOnly);
+  SqliteStatement tables(connection, "SELECT name FROM sqlite_master WHERE type = 'table' AND rootpage > 0");
   Contents contents;
-  HRESULT stepped;
-  while ((stepped = tables.Step()) == S_OK) {
+  while (tables.Next()) {
     const String name(tables.Text(0));
     if (std::ranges::count(unwatched, name) > 0) continue;
-    Must(connection.Prepare("SELECT * FROM " + QuoteName(name), &rows));
+    SqliteStatement rows(connection, "SELECT * FROM " + QuoteName(name));
     String all;
-    while ((stepped = rows.Step()) == S_OK) {
+    while (rows.Next()) {
       for (int i = 0; i < rows.ColumnCount(); ++i) all.append(rows.Blob(i)).push_back('|');
     }
-    Must(stepped);
     contents[name] = std::hash<String>()(all);
   }
-  Must(stepped);
   return contents;
 }
 

@@ -91,11 +91,9 @@ void CheckFile(const String& file) {
       {"SELECT busy FROM kelvo_geodatabase", "0"},
   };
   SqliteConnection connection;
-  Must(connection.Open(file, SqliteOpen::readOnly));
+  connection.Open(file, SqliteOpen::readOnly);
   for (const auto& [sql, expected] : kChecks) {
-    String found;
-    Must(connection.QueryValue(sql, &found));
-    ASSERT_EQ(found, expected) << sql;
+    ASSERT_EQ(connection.QueryValue<String>(sql), expected) << sql;
   }
 }
 

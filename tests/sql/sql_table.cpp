@@ -42,22 +42,21 @@ SqlTable::SqlTable()
                {.name = "stamp", .type = FieldType::TimestampOffset},
                {.name = "odd \"one", .type = FieldType::Integer},
                {.name = "photo", .type = FieldType::Blob}} {
-  Check(database.Open(":memory:", SqliteOpen::create));
+  database.Open(":memory:", SqliteOpen::create);
   RegisterSqlFunctions(database.Handle());
-  Check(database.Execute(kTable));
+  database.Execute(kTable);
 }
 
 ExpressionPtr SqlTable::Parse(std::string_view text, SqlKind kind) const { return ParseSql(text, kind, m_fields); }
 
 SqliteStatement SqlTable::Prepare(const String& sql, const std::vector<Cell>& values) {
-  SqliteStatement statement;
-  Check(database.Prepare(sql, &statement));
+  SqliteStatement statement(database, sql);
   int parameter = 0;
   for (const Cell& value : values) {
     ++parameter;
-    if (value.kind == Cell::Int) Check(statement.BindAt(parameter, value.i));
-    if (value.kind == Cell::Real) Check(statement.BindAt(parameter, value.r));
-    if (value.kind == Cell::Text) Check(statement.BindAt(parameter, value.View()));
+    if (value.kind == Cell::Int) statement.BindAt(parameter, value.i);
+    if (value.kind == Cell::Real) statement.BindAt(parameter, value.r);
+    if (value.kind == Cell::Text) statement.BindAt(parameter, value.View());
   }
   return statement;
 }
@@ -65,7 +64,7 @@ SqliteStatement SqlTable::Prepare(const String& sql, const std::vector<Cell>& va
 String SqlTable::Query(const String& sql, const std::vector<Cell>& values, FieldType type) {
   SqliteStatement statement = Prepare(sql, values);
   std::vector<String> results;
-  for (HRESULT stepped; Check(stepped = statement.Step()), stepped == S_OK;) {
+  while (statement.Next()) {
     results.push_back(Show(ReadCell(sqlite3_column_value(statement.Handle(), 0), type)));
   }
   return Join(results, "|");
@@ -74,7 +73,7 @@ String SqlTable::Query(const String& sql, const std::vector<Cell>& values, Field
 String SqlTable::Evaluated(const Expression& expression) {
   SqliteStatement rows = Prepare("SELECT * FROM t ORDER BY id", {});
   std::vector<String> results;
-  while (rows.Step() == S_OK) {
+  while (rows.Next()) {
     std::vector<Cell> row;
     for (const Field& field : m_fields)
       row.push_back(ReadCell(sqlite3_column_value(rows.Handle(), row.size()), field.type));
@@ -104,7 +103,7 @@ String SqlTable::Plan(const Expression& condition) {
   condition.StoreText(&sql, &values);
   SqliteStatement steps = Prepare(sql, values);
   String plan;
-  while (steps.Step() == S_OK) plan.append(steps.Text(3)).append("\n");
+  while (steps.Next()) plan.append(steps.Text(3)).append("\n");
   return plan;
 }
 

@@ -23,8 +23,7 @@ Cadastre::Cadastre(const Ground& ground)
     : PlannedGeodatabase(Format(kPlan, ground.code, ground.slope != 0 ? "true" : "false")),
       ground(ground),
       unit(Get()) {
-  ComPtr<IControllerDataset> controller;
-  Must(FindController(Open("tax"), DatasetType::ParcelFabric, controller.Out()));
+  const ComPtr<IControllerDataset> controller = FindController(Open("tax"), DatasetType::ParcelFabric);
   fabric = query<IParcelFabric>(controller);
   unit.Start();
   record = NewRecord();

@@ -7,8 +7,8 @@ namespace {
 
 SqliteConnection Connect(const path& file) {
   SqliteConnection connection;
-  Must(connection.Open(file.native(), SqliteOpen::create));
-  Must(connection.Execute("PRAGMA synchronous = OFF"));
+  connection.Open(file.native(), SqliteOpen::create);
+  connection.Execute("PRAGMA synchronous = OFF");
   return connection;
 }
 
@@ -35,10 +35,9 @@ void FieldCopy::RunScript(const path& holder, const path& delta) const {
 
 std::vector<String> RowsOfFile(const path& file, std::string_view sql) {
   SqliteConnection connection = Connect(file);
-  SqliteStatement statement;
-  Must(connection.Prepare(sql, &statement));
+  SqliteStatement statement(connection, sql);
   std::vector<String> rows;
-  for (HRESULT stepped; Must(stepped = statement.Step()), stepped == S_OK;) {
+  while (statement.Next()) {
     std::vector<String> columns;
     for (int i = 0; i < statement.ColumnCount(); ++i)
       columns.emplace_back(statement.IsNull(i) ? "null" : statement.Text(i));
@@ -47,7 +46,7 @@ std::vector<String> RowsOfFile(const path& file, std::string_view sql) {
   return rows;
 }
 
-void RunInFile(const path& file, std::string_view sql) { Must(Connect(file).Execute(sql)); }
+void RunInFile(const path& file, std::string_view sql) { Connect(file).Execute(sql); }
 
 String Id(int number) { return Format("{AAAAAAAA-0000-4000-8000-%012d}", number); }
 

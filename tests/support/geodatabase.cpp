@@ -244,11 +244,11 @@ TestGeodatabase::TestGeodatabase() { m_workspace = CreateScratchWorkspace(kGeoPa
 
 TestGeodatabase::TestGeodatabase(ForeignSql sql) {
   SqliteConnection connection;
-  Must(connection.Open(m_path, SqliteOpen::create));
+  connection.Open(m_path, SqliteOpen::create);
   RegisterStoreFunctions(connection.Handle());
-  Must(connection.Execute("PRAGMA synchronous = OFF"));
-  Must(connection.Execute(kForeignGeoPackage));
-  Must(connection.Execute(sql.text));
+  connection.Execute("PRAGMA synchronous = OFF");
+  connection.Execute(kForeignGeoPackage);
+  connection.Execute(sql.text);
   connection.Close();
   m_workspace = Connect();
 }
@@ -298,19 +298,16 @@ ComPtr<IAttachments> TestGeodatabase::EnableAttachments(ITable* table) {
 
 std::vector<String> TestGeodatabase::Sql(std::string_view sql) const {
   SqliteConnection connection;
-  Must(connection.Open(m_path, SqliteOpen::readWrite));
+  connection.Open(m_path, SqliteOpen::readWrite);
   RegisterStoreFunctions(connection.Handle());
-  SqliteStatement statement;
-  Must(connection.Prepare(sql, &statement));
+  SqliteStatement statement(connection, sql);
   std::vector<String> rows;
-  HRESULT stepped;
-  while ((stepped = statement.Step()) == S_OK) {
+  while (statement.Next()) {
     std::vector<String> cells;
     for (int i = 0; i < statement.ColumnCount(); ++i)
       cells.emplace_back(statement.IsNull(i) ? "null" : statement.Text(i));
     rows.push_back(Join(cells, "|"));
   }
-  Must(stepped);
   return rows;
 }
 

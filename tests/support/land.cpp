@@ -42,8 +42,7 @@ std::vector<Shape> CutUp(const Shape& polygon, size_t count, std::mt19937& rando
 }
 
 ComPtr<ITopology> TopologyOf(ITable* member) {
-  ComPtr<IControllerDataset> controller;
-  Must(FindController(member, DatasetType::Topology, controller.Out()));
+  const ComPtr<IControllerDataset> controller = FindController(member, DatasetType::Topology);
   return query<ITopology>(controller);
 }
 

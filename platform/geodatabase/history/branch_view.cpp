@@ -41,7 +41,7 @@ String RefuseTaken(const ClassHistory& history, std::string_view name, bool only
 
 void CreateBranchView(SqliteConnection& connection, const ClassHistory& history) {
   const bool hasGlobalId = history.FindColumn(history.globalIdName) != nullptr;
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       history.Sql(R"(
       CREATE TEMP VIEW IF NOT EXISTS $view AS $rows;
       CREATE TEMP TRIGGER IF NOT EXISTS $view_insert INSTEAD OF INSERT ON $view BEGIN
@@ -58,13 +58,13 @@ void CreateBranchView(SqliteConnection& connection, const ClassHistory& history)
                    {"globalIdIsFree", hasGlobalId ? RefuseTaken(history, history.globalIdName, false) : ""},
                    {"changedGlobalIdIsFree", hasGlobalId ? RefuseTaken(history, history.globalIdName, true) : ""},
                    {"writeNew", WriteImage(history, "NEW", false)},
-                   {"writeDeleted", WriteImage(history, "OLD", true)}})));
+                   {"writeDeleted", WriteImage(history, "OLD", true)}}));
   if (!history.hasFirstRows) return;
   // A reconcile compares with DEFAULT's image.
-  ThrowIfFailed(connection.Execute(Fill(R"(
+  connection.Execute(Fill(R"(
       CREATE TEMP TRIGGER IF NOT EXISTS $view_first_update INSTEAD OF UPDATE ON $view $ofOld;
       CREATE TEMP TRIGGER IF NOT EXISTS $view_first_delete INSTEAD OF DELETE ON $view $ofOld;)",
-                                        {{"view", history.branchView}, {"ofOld", WriteFirstImageOfOld(history)}})));
+                          {{"view", history.branchView}, {"ofOld", WriteFirstImageOfOld(history)}}));
 }
 
 }  // namespace kelvo::history

@@ -23,7 +23,7 @@ void Tell(std::string_view text) { ServerLogger::LogMessage(kLogDegraded, "Store
 // What one table does not allow must keep neither the others nor the next edit from going on.
 template <class Work>
 void Attempt(SqliteConnection& connection, std::string_view table, Work&& work) {
-  ThrowIfFailed(connection.Execute("SAVEPOINT kelvo_table"));
+  connection.Execute("SAVEPOINT kelvo_table");
   const HRESULT done = Guarded([&] {
     work();
     return S_OK;
@@ -32,9 +32,9 @@ void Attempt(SqliteConnection& connection, std::string_view table, Work&& work) 
     const std::optional<ErrorInfo> reason = TakeErrorInfo();
     Tell(Format("The table %s, which another program has changed, stays as it is: %s", table,
                 reason ? reason->description : String()));
-    ThrowIfFailed(connection.Execute("ROLLBACK TO kelvo_table"));
+    connection.Execute("ROLLBACK TO kelvo_table");
   }
-  ThrowIfFailed(connection.Execute("RELEASE kelvo_table"));
+  connection.Execute("RELEASE kelvo_table");
 }
 
 // SQLite renames and drops no column while any view is out of date. They are made again when they are needed.
@@ -45,7 +45,7 @@ void DropBranchViews(HistoryState& state) {
        all.Next();) {
     views.emplace_back(all.Text(0));
   }
-  for (const String& view : views) ThrowIfFailed(state.store.Connection().Execute("DROP VIEW temp." + QuoteName(view)));
+  for (const String& view : views) state.store.Connection().Execute("DROP VIEW temp." + QuoteName(view));
   state.branchViews.clear();
 }
 
@@ -64,10 +64,10 @@ void FollowTableNames(SqliteConnection& connection) {
     renamed.push_back({tables.Integer(0), String(tables.Text(1)), String(tables.Text(2))});
   }
   for (const Renamed& table : renamed) {
-    ThrowIfFailed(connection.Execute(R"(
+    connection.Execute(R"(
         UPDATE OR IGNORE kelvo_dataset SET table_name = ?3, name = iif(name = ?2, ?3, name),
           alias = iif(alias = ?2, ?3, alias), model_name = iif(model_name = ?2, ?3, model_name) WHERE id = ?1)",
-                                     table.id, table.before, table.after));
+                       table.id, table.before, table.after);
     Tell(Format("Another program has renamed the table %s to %s.", table.before, table.after));
   }
 }
@@ -93,19 +93,18 @@ void RenameField(SqliteConnection& connection, const ClassHistory& history, std:
       "kelvo_relationship SET destination_foreign_key = ?2 WHERE dataset = ?3 AND destination_foreign_key",
   };
   for (const std::string_view place : kPlaces) {
-    ThrowIfFailed(
-        connection.Execute(Format("UPDATE OR REPLACE %s = ?1 COLLATE NOCASE", place), before, after, history.id));
+    connection.Execute(Format("UPDATE OR REPLACE %s = ?1 COLLATE NOCASE", place), before, after, history.id);
   }
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       "UPDATE OR IGNORE gpkg_data_columns SET column_name = ?2 WHERE column_name = ?1 AND table_name = ?3", before,
-      after, history.tableName));
+      after, history.tableName);
   std::vector<std::pair<int64_t, String>> rules;
   for (SqliteStatement all(connection, "SELECT id, expression FROM kelvo_rule WHERE dataset = ?", history.id);
        all.Next();) {
     rules.emplace_back(all.Integer(0), schema::RenameInSql(all.Text(1), before, after));
   }
   for (const auto& [id, expression] : rules) {
-    ThrowIfFailed(connection.Execute("UPDATE kelvo_rule SET expression = ? WHERE id = ?", expression, id));
+    connection.Execute("UPDATE kelvo_rule SET expression = ? WHERE id = ?", expression, id);
   }
   Tell(Format("Another program has renamed the column %s of %s to %s.", before, history.name, after));
 }
@@ -125,10 +124,8 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
 
 // Of the one field of that type, as the catalogue has it. Empty when there is none.
 String NameBefore(SqliteConnection& connection, const DatasetEntry& entry, FieldType type) {
-  String name;
-  ThrowIfFailed(
-      connection.QueryValue("SELECT name FROM kelvo_field WHERE dataset = ? AND type = ?", &name, entry.id, type));
-  return name;
+  constexpr std::string_view kFind = "SELECT name FROM kelvo_field WHERE dataset = ? AND type = ?";
+  return connection.QueryValue<String>(kFind, entry.id, type).value_or("");
 }
 
 // Our triggers go with the table. They stay where a column was renamed for itself.
@@ -141,8 +138,8 @@ void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
   if (former.empty() || EqualNoCase(former, key)) return;
   if (entry.table->fields.Find(former) < 0) {
     if (!IsWrittenAnew(entry)) return;
-    ThrowIfFailed(connection.Execute(Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(entry.tableName),
-                                            QuoteName(key), QuoteName(former))));
+    connection.Execute(
+        Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(entry.tableName), QuoteName(key), QuoteName(former)));
     return;
   }
   const auto run = [&](std::string_view sql) {
@@ -152,11 +149,11 @@ void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
       SELECT count($former) = count(DISTINCT $former) AND ifnull(min($former), 1) > 0
         AND total(typeof($former) NOT IN ('integer', 'null')) = 0 FROM $T)")) != 0;
   if (!areIds) Fail(E_FIELD_VALUE, Format("%s does not hold an id of its own for each row.", former));
-  ThrowIfFailed(connection.Execute(run(R"(
+  connection.Execute(run(R"(
       UPDATE $T SET $key = -$key WHERE $key > 0;
       UPDATE $T SET $key = coalesce($former, (SELECT ifnull(max($former), 0) FROM $T) - $key);
       ALTER TABLE $T DROP COLUMN $former;
-      ALTER TABLE $T RENAME COLUMN $key TO $former;)")));
+      ALTER TABLE $T RENAME COLUMN $key TO $former;)"));
 }
 
 // The same for the shapes, whose column becomes "geom".
@@ -174,22 +171,22 @@ void FollowGlobalIds(HistoryState& state, const DatasetEntry& entry) {
   const ClassHistory before = ClassHistory::Read(connection, entry.id);
   if (before.globalIdName.empty()) return;
   const String column = QuoteName(before.globalIdName);
-  ThrowIfFailed(connection.Execute(before.Sql("ALTER TABLE $T ADD COLUMN $column TEXT(38)", {{"column", column}})));
+  connection.Execute(before.Sql("ALTER TABLE $T ADD COLUMN $column TEXT(38)", {{"column", column}}));
   if (entry.table->registration != Registration::NotVersioned) {
     WriteAllFirstImages(connection, before);
-    ThrowIfFailed(connection.Execute(before.Sql(R"(
+    connection.Execute(before.Sql(R"(
         UPDATE $T AS t SET $column = (SELECT h.$image FROM $H h WHERE h.fid = t.$key AND h.h_version = 0
           AND h.h_to = $LIVE AND NOT h.h_deleted AND (0 $images) IS (0 $values)))",
-                                                {{"column", column},
-                                                 {"image", QuoteName("c_" + before.globalIdName)},
-                                                 {"images", before.Each(", h.$image")},
-                                                 {"values", before.Each(", t.$column")}})));
+                                  {{"column", column},
+                                   {"image", QuoteName("c_" + before.globalIdName)},
+                                   {"images", before.Each(", h.$image")},
+                                   {"values", before.Each(", t.$column")}}));
   }
   schema::FormGuids(connection, before.tableName,
                     {.name = before.globalIdName, .type = FieldType::GlobalID, .length = 38});
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       before.Sql("CREATE UNIQUE INDEX $name ON $T($column)",
-                 {{"name", QuoteName("index_" + before.tableName + "_" + before.globalIdName)}, {"column", column}})));
+                 {{"name", QuoteName("index_" + before.tableName + "_" + before.globalIdName)}, {"column", column}}));
   schema::MendDefinition(connection, before.tableName, entry.table->fields);
 }
 

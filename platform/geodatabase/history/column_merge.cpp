@@ -38,7 +38,7 @@ ColumnMerge::ColumnMerge(Table& table, const ClassHistory& history)
 
 RowValues ColumnMerge::Read(int64_t image) {
   RowValues values(m_layout->Count());
-  ThrowIfFailed(m_image.Bind(image));
+  m_image.Bind(image);
   if (m_image.Next()) values.PutAll(CellReader(m_layout).Read(m_image));
   m_image.Reset();
   return values;

@@ -26,9 +26,8 @@ int64_t MarkConflicts(Table& table, const String& assignments, const String& whe
   AtomicChange change(store);
   change.Start();
   store.History().CheckWrite(table.Owner().State());
-  ThrowIfFailed(
-      store.Connection().Execute("UPDATE kelvo_conflict SET " + assignments + kOfLastReconcile + " AND " + where,
-                                 VersionOf(table), table.Id(), values...));
+  store.Connection().Execute("UPDATE kelvo_conflict SET " + assignments + kOfLastReconcile + " AND " + where,
+                             VersionOf(table), table.Id(), values...);
   const int64_t marked = store.Connection().Changes();
   change.Commit();
   return marked;
@@ -49,13 +48,13 @@ IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t ver
                               {{"columns", history.Each(", $image")}, {"posted", history.ImageAt("?4", "0", "?3")}}));
   IdSet restored;
   for (const int64_t id : objectIds) {
-    ThrowIfFailed(find.Bind(id, version));
+    find.Bind(id, version);
     if (!find.Next()) continue;
     const int64_t image = find.Integer(0), base = find.Integer(1);
     find.Reset();
-    ThrowIfFailed(end.Run(moment, image));
+    end.Run(moment, image);
     // A row that was posted since the last reconcile goes back to what was posted, not to the ancestor.
-    if (base > ancestor) ThrowIfFailed(putPosted.Run(version, moment, base, id));
+    if (base > ancestor) putPosted.Run(version, moment, base, id);
     restored.Add(id);
   }
   IndexNewImages(connection, history, version, moment);

@@ -40,7 +40,7 @@ void DrawGlobalIdsAgain(SqliteConnection& connection, const String& table, std::
     std::ranges::copy(first.Blob(0), secret.begin());
   }
   schema::OfferRisingGuids(connection, table, secret);
-  ThrowIfFailed(connection.Execute(Format("UPDATE %s SET %s = %s()", table, column, schema::kNextGuidFunction)));
+  connection.Execute(Format("UPDATE %s SET %s = %s()", table, column, schema::kNextGuidFunction));
 }
 
 bool HasRows(SqliteConnection& connection, const ClassHistory& history) {
@@ -71,9 +71,9 @@ bool GiveGlobalIdsKeepingFirstRows(SqliteConnection& connection, int32_t dataset
 
   const String first = FirstRowsOf(history.images);
   schema::OfferRisingGuids(connection, history.tableName, secret);
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       history.Sql("CREATE TABLE $first($definitions); INSERT INTO $first SELECT $values FROM $T NOT INDEXED",
-                  {{"first", first}, {"definitions", Join(definitions, ", ")}, {"values", Join(values, ", ")}})));
+                  {{"first", first}, {"definitions", Join(definitions, ", ")}, {"values", Join(values, ", ")}}));
   schema::ExchangePages(connection, history.tableName, first);
   return true;
 }
@@ -85,10 +85,10 @@ void KeepFirstRows(SqliteConnection& connection, const ClassHistory& history) {
     definitions += ", " + column.inImages + " " + column.affinity;
     values += ", " + column.inTable;
   }
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       history.Sql("CREATE TABLE $first(fid INTEGER PRIMARY KEY $definitions); INSERT INTO $first SELECT $key $values "
                   "FROM $T NOT INDEXED",
-                  {{"first", FirstRowsOf(history.images)}, {"definitions", definitions}, {"values", values}})));
+                  {{"first", FirstRowsOf(history.images)}, {"definitions", definitions}, {"values", values}}));
 }
 
 String WriteFirstImageOfOld(const ClassHistory& history) {
@@ -158,12 +158,11 @@ void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& histo
   for (SqliteStatement names(connection, "SELECT name FROM pragma_table_info(?)", first); names.Next();) {
     columns += ", " + QuoteName(names.Text(0));
   }
-  ThrowIfFailed(connection.Execute(
-      history.Sql(R"(
+  connection.Execute(history.Sql(R"(
       INSERT INTO $H(h_version, h_from, h_deleted $columns) SELECT 0, 0, 0 $columns FROM $first r WHERE $lacks;
       DELETE FROM gpkg_extensions WHERE table_name = '$first';
       DROP TABLE $first;)",
-                  {{"columns", columns}, {"first", first}, {"lacks", LacksImage(history, "r.fid")}})));
+                                 {{"columns", columns}, {"first", first}, {"lacks", LacksImage(history, "r.fid")}}));
 }
 
 }  // namespace kelvo::history

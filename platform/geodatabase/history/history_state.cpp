@@ -121,10 +121,9 @@ void HistoryState::NeedFunctions() {
   sqlite3* database = store.Connection().Handle();
   if (!database) Fail(E_DATABASE, "The geodatabase is closed.");
   for (const auto& function : kFunctions) {
-    ThrowIfFailed(
-        SqliteResult(sqlite3_create_function(database, function.name, function.arguments,
-                                             SQLITE_UTF8 | SQLITE_DETERMINISTIC, this, function.run, nullptr, nullptr),
-                     database));
+    CheckSqlite(sqlite3_create_function(database, function.name, function.arguments, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
+                                        this, function.run, nullptr, nullptr),
+                database);
   }
   hasFunctions = true;
 }

@@ -34,16 +34,18 @@ void RaiseClockIfFree(SqliteConnection& connection) {
   raise.Reset();
 }
 
-// Both at once, since every commit waits for the disk.
+// Both at once, since every commit waits for the disk. False when it cannot be written now.
 bool RaiseClockAndNote(SqliteConnection& connection, std::string_view server) {
   const SqliteLockWait noWait(connection, 0);
-  SqliteTransaction change(connection);
-  const bool done = Succeeded(change.Begin()) && Succeeded(connection.Execute(kRaiseClock, NowMoment())) &&
-                    Succeeded(connection.Execute(
-                        "INSERT OR REPLACE INTO kelvo_told SELECT ?, last_moment FROM kelvo_geodatabase", server)) &&
-                    Succeeded(change.Commit());
-  if (!done) ClearErrorInfo();
-  return done;
+  try {
+    SqliteTransaction change(connection);
+    connection.Execute(kRaiseClock, NowMoment());
+    connection.Execute("INSERT OR REPLACE INTO kelvo_told SELECT ?, last_moment FROM kelvo_geodatabase", server);
+    change.Commit();
+    return true;
+  } catch (const HResultError&) {
+    return false;
+  }
 }
 
 // So many images are searched one by one as fast as by the index, and entering many at once costs each edit least.

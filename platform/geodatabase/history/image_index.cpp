@@ -24,9 +24,9 @@ String DefineImageIndex(const ClassHistory& history) {
 }
 
 void FindImageIndex(SqliteConnection& connection, ClassHistory* history) {
-  ThrowIfFailed(
-      connection.QueryValue("SELECT column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE",
-                            &history->shapeName, history->tableName));
+  constexpr std::string_view kFind =
+      "SELECT column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE";
+  history->shapeName = connection.QueryValue<String>(kFind, history->tableName).value_or("");
   history->hasImageIndex =
       history->FindColumn(history->shapeName) && schema::IsTable(connection, ImageIndexOf(history->images));
   history->hasPastIndex =
@@ -35,7 +35,7 @@ void FindImageIndex(SqliteConnection& connection, ClassHistory* history) {
 
 void CreateImageIndex(SqliteConnection& connection, const ClassHistory& history) {
   if (history.hasImageIndex || !history.FindColumn(history.shapeName)) return;
-  ThrowIfFailed(connection.Execute(DefineImageIndex(history) + IndexImages(history, "h_version > 0")));
+  connection.Execute(DefineImageIndex(history) + IndexImages(history, "h_version > 0"));
 }
 
 String IndexInsertedImage(const ClassHistory& history) {
@@ -48,7 +48,7 @@ String IndexInsertedImage(const ClassHistory& history) {
 
 void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment) {
   if (!history.hasImageIndex) return;
-  ThrowIfFailed(connection.Execute(IndexImages(history, "h_version = ? AND h_from = ?"), version, moment));
+  connection.Execute(IndexImages(history, "h_version = ? AND h_from = ?"), version, moment);
 }
 
 String PastIndexOf(std::string_view images) { return "rtree_" + String(images) + "_past"; }
@@ -69,31 +69,31 @@ int64_t CountUnindexedPast(SqliteConnection& connection, const ClassHistory& his
 void IndexPast(SqliteConnection& connection, const ClassHistory& history) {
   const String index = PastIndexOf(history.images);
   if (!history.hasPastIndex) {
-    ThrowIfFailed(connection.Execute(Format(R"(
+    connection.Execute(Format(R"(
         CREATE TABLE IF NOT EXISTS kelvo_past_index(dataset INTEGER PRIMARY KEY, until INTEGER NOT NULL);
         INSERT OR REPLACE INTO kelvo_past_index VALUES(%d, 0);
         CREATE VIRTUAL TABLE %s USING rtree(id, minx, maxx, miny, maxy, since, until);)",
-                                            history.id, index)));
+                              history.id, index));
   }
-  ThrowIfFailed(connection.Execute(history.Sql(R"(
+  connection.Execute(history.Sql(R"(
       INSERT OR REPLACE INTO $index
         SELECT h_id, ST_MinX($shape), ST_MaxX($shape), ST_MinY($shape), ST_MaxY($shape), h_from, h_to FROM $H
         WHERE h_version = 0 AND h_to >= $until AND h_to < $LIVE AND NOT h_deleted AND NOT ST_IsEmpty($shape);
       UPDATE kelvo_past_index SET until = (SELECT max(h_to) + 1 FROM $H WHERE h_version = 0 AND h_to < $LIVE)
         WHERE dataset = $id AND EXISTS (SELECT 1 FROM $H WHERE h_version = 0 AND h_to < $LIVE);)",
-                                               {{"index", index},
-                                                {"shape", history.FindColumn(history.shapeName)->inImages},
-                                                {"until", PastIndexedUntil(history)},
-                                                {"id", std::to_string(history.id)}})));
+                                 {{"index", index},
+                                  {"shape", history.FindColumn(history.shapeName)->inImages},
+                                  {"until", PastIndexedUntil(history)},
+                                  {"id", std::to_string(history.id)}}));
 }
 
 int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after) {
   const String images = history.Sql("FROM $H WHERE h_version = ? AND h_from > ?");
   if (history.hasImageIndex) {
-    ThrowIfFailed(connection.Execute(
-        "DELETE FROM " + ImageIndexOf(history.images) + " WHERE id IN (SELECT h_id " + images + ")", version, after));
+    connection.Execute("DELETE FROM " + ImageIndexOf(history.images) + " WHERE id IN (SELECT h_id " + images + ")",
+                       version, after);
   }
-  ThrowIfFailed(connection.Execute("DELETE " + images, version, after));
+  connection.Execute("DELETE " + images, version, after);
   return connection.Changes();
 }
 

@@ -135,8 +135,7 @@ class Families {
                             end.Class().Sql("UPDATE $view SET $field = ? WHERE $key = ?",
                                             {{"view", ViewToWrite(end.Class())}, {"field", QuoteName(field)}}));
       for (const KeyedRow& row : related) {
-        if (const auto own = stays.find(row.key); own != stays.end())
-          ThrowIfFailed(write.Run(own->second, row.objectId));
+        if (const auto own = stays.find(row.key); own != stays.end()) write.Run(own->second, row.objectId);
       }
     };
     for (const CataloguePtr catalogue = m_state.store.GetCatalogue();
@@ -270,7 +269,7 @@ class Families {
     SqliteStatement remove(Connection(),
                            history.Sql("DELETE FROM $view WHERE $key = ?", {{"view", ViewToWrite(history)}}));
     for (const int64_t id : objectIds) {
-      ThrowIfFailed(remove.Run(id));
+      remove.Run(id);
       if (isConflict) m_changed[{history.id, id}] = ConflictCategory::DeleteUpdate;
     }
   }
@@ -278,10 +277,10 @@ class Families {
   // With the last values, which the image of its delete has.
   void BringBack(const ClassHistory& history, const KeyedRow& row) {
     const String view = ViewToWrite(history);
-    ThrowIfFailed(Connection().Execute(
+    Connection().Execute(
         history.Sql("INSERT INTO $view($key $columns) SELECT fid $images FROM $H WHERE h_id = ?",
                     {{"view", view}, {"columns", history.Each(", $column")}, {"images", history.Each(", $image")}}),
-        row.image));
+        row.image);
     m_changed[{history.id, row.objectId}] = ConflictCategory::UpdateDelete;
   }
 

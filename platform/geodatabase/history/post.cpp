@@ -124,9 +124,9 @@ class DefaultWriter {
  private:
   // False when a constraint refuses the row.
   bool TryWrite(const OwnImage& row) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     if (row.isDeleted) return Run(*m_remove, row.objectId, row, -1);
-    ThrowIfFailed(m_compare->Bind(row.image));
+    m_compare->Bind(row.image);
     const bool isThere = m_compare->Next();
     const bool hasNewShape = m_shape && (!isThere || m_compare->Integer(m_shapeComparison) != 0);
     if (!(isThere ? Run(UpdateOfComparedRow(), row.image, row, 0) : Run(*m_insert, row.image, row, 1))) return false;
@@ -135,7 +135,7 @@ class DefaultWriter {
   }
 
   void NoteShape(int64_t image) {
-    ThrowIfFailed(m_shape->Bind(image));
+    m_shape->Bind(image);
     // A malformed shape has no place.
     if (m_shape->Next() && !m_shape->IsNull(0)) m_box.Union(TryStoredEnvelope(m_shape->Blob(0)).value_or(Envelope()));
     m_shape->Reset();
@@ -160,7 +160,7 @@ class DefaultWriter {
 
   // `added` is what a row that is written adds to the count.
   bool Run(SqliteStatement& statement, int64_t parameter, const OwnImage& row, int64_t added) {
-    const HRESULT result = statement.Run(parameter);
+    const HRESULT result = Guarded([&] { statement.Run(parameter); });
     if (result == E_FIELD_VALUE) return false;
     if (Failed(result)) FailForRow(result, m_history, row.objectId);
     m_added += added * m_connection.Changes();
@@ -196,8 +196,8 @@ void MarkPosted(SqliteConnection& connection, const ClassHistory& history, int64
   SqliteStatement mark(
       connection, history.Sql("UPDATE $H SET h_own = 0, h_base = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
   for (const int64_t id : posted) {
-    ThrowIfFailed(CheckDeadline());
-    ThrowIfFailed(mark.Run(moment, id, version));
+    CheckDeadline();
+    mark.Run(moment, id, version);
   }
 }
 
@@ -211,7 +211,7 @@ void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::str
                                                  {{"image", column ? column->inImages : "fid"},
                                                   {"column", column ? column->inTable : QuoteName(history.keyName)}}));
   for (const int64_t id : ids) {
-    ThrowIfFailed(values.Bind(id));
+    values.Bind(id);
     while (values.Next()) keys->emplace(values.Text(0));
   }
 }
@@ -238,8 +238,8 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
     MarkPosted(state.store.Connection(), *state.HistoryOf(dataset), version, moment, ids);
   }
   // No undo reaches behind a post.
-  ThrowIfFailed(state.store.Connection().Execute(
-      "UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?", moment, version, kWriteLock));
+  state.store.Connection().Execute("UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?", moment,
+                                   version, kWriteLock);
   state.TakeMoment();
 }
 

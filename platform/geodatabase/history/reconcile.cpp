@@ -68,9 +68,8 @@ class ClassReconcile {
   void Rebase() {
     SqliteConnection& connection = m_state.store.Connection();
     // What was posted gives way to DEFAULT again.
-    ThrowIfFailed(
-        connection.Execute(m_history->Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
-                           m_moment, m_version));
+    connection.Execute(m_history->Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
+                       m_moment, m_version);
     const DatasetEntryPtr entry = m_state.store.GetCatalogue()->Find(m_history->id);
     m_collisions = ReadCollisions(connection, *m_history, *entry->table, m_version);
     if (m_collisions.empty()) return;
@@ -80,9 +79,9 @@ class ClassReconcile {
       SELECT h_version, ?1, h_deleted, ?1, 1, fid $columns FROM $H WHERE h_id = ?2)",
                                                      {{"columns", m_history->Each(", $image")}}));
     for (const Collision& row : m_collisions) {
-      ThrowIfFailed(CheckDeadline());
-      ThrowIfFailed(end.Run(m_moment, row.mine));
-      if (!IsSettled(row)) ThrowIfFailed(write.Run(m_moment, row.mine));
+      CheckDeadline();
+      end.Run(m_moment, row.mine);
+      if (!IsSettled(row)) write.Run(m_moment, row.mine);
     }
     std::erase_if(m_collisions, IsSettled);
     IndexNewImages(connection, *m_history, m_version, m_moment);
@@ -101,7 +100,7 @@ class ClassReconcile {
       if (byColumn && row.isMineThere && row.isTheirsThere && row.wasThere) {
         const MergeResult result = merge.Run(row);
         if (result != MergeResult::Conflict) category = ConflictCategory::None;
-        if (result == MergeResult::Equal) ThrowIfFailed(drop.Run(m_moment, row.objectId, m_version));
+        if (result == MergeResult::Equal) drop.Run(m_moment, row.objectId, m_version);
       }
       if (category != ConflictCategory::None) (*conflicts)[{m_history->id, row.objectId}] = category;
     }
@@ -118,8 +117,7 @@ class ClassReconcile {
 void RecordConflicts(SqliteConnection& connection, int64_t version, Moment moment, const RowConflicts& conflicts) {
   SqliteStatement record(connection,
                          "INSERT INTO kelvo_conflict(version, found, class, fid, category) VALUES (?, ?, ?, ?, ?)");
-  for (const auto& [row, category] : conflicts)
-    ThrowIfFailed(record.Run(version, moment, row.first, row.second, category));
+  for (const auto& [row, category] : conflicts) record.Run(version, moment, row.first, row.second, category);
 }
 
 // Two edits that are each sound may break a rule together. So when DEFAULT has changed a class of a controller since
@@ -169,7 +167,7 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
     classes.emplace_back(state, history, version, moment).Rebase();
   }
   const Moment formerAncestor = AncestorOf(connection, version);
-  ThrowIfFailed(connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment));
+  connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment);
   RowConflicts conflicts;
   for (ClassReconcile& of : classes) of.Settle(byColumn, &conflicts);
   for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, models)) conflicts[row] = category;

@@ -73,11 +73,11 @@ void CheckKey(const ClassHistory& history) {
 
 // Other programs shall know that the table is no layer.
 void DeclareExtension(SqliteConnection& connection, std::string_view table) {
-  ThrowIfFailed(connection.Execute(R"(
+  connection.Execute(R"(
       INSERT INTO gpkg_extensions(table_name, extension_name, definition, scope)
       SELECT ?1, extension_name, definition, scope FROM gpkg_extensions WHERE table_name = 'kelvo_dataset'
         AND NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1))",
-                                   table));
+                     table);
 }
 
 String IndexGlobalIds(const ClassHistory& history) {
@@ -125,13 +125,12 @@ void AddColumns(SqliteConnection& connection, const ClassHistory& history, const
   for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
     const auto run = [&](std::string_view sql) {
-      ThrowIfFailed(connection.Execute(
-          history.Sql(sql, {{"table", table},
-                            {"image", column.inImages},
-                            {"former", column.formerImage},
-                            {"column", column.inTable},
-                            {"affinity", column.affinity},
-                            {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}})));
+      connection.Execute(history.Sql(sql, {{"table", table},
+                                           {"image", column.inImages},
+                                           {"former", column.formerImage},
+                                           {"column", column.inTable},
+                                           {"affinity", column.affinity},
+                                           {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}}));
     };
     if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = 'c_' || ? COLLATE NOCASE", table,
                      column.name)) {
@@ -155,20 +154,19 @@ void FollowTable(SqliteConnection& connection, const ClassHistory& history) {
 // The statistics are those of a big history, whatever this one holds now. Without them SQLite looks for a row among all
 // images of a branch.
 void GuidePlanner(SqliteConnection& connection, const ClassHistory& history) {
-  if (history.FindColumn(history.globalIdName)) ThrowIfFailed(connection.Execute(IndexGlobalIds(history)));
+  if (history.FindColumn(history.globalIdName)) connection.Execute(IndexGlobalIds(history));
   for (const String& key : history.unindexedKeys) {
     const String name = history.images + "_" + key.substr(1, key.size() - 2);
-    ThrowIfFailed(
-        connection.Execute(history.Sql("CREATE INDEX $name ON $H($key)", {{"name", QuoteName(name)}, {"key", key}})));
+    connection.Execute(history.Sql("CREATE INDEX $name ON $H($key)", {{"name", QuoteName(name)}, {"key", key}}));
   }
   // Either way SQLite reads the statistics of all tables.
-  if (!schema::IsTable(connection, "sqlite_stat1")) ThrowIfFailed(connection.Execute("ANALYZE sqlite_schema"));
-  ThrowIfFailed(connection.Execute(history.Sql(R"(
+  if (!schema::IsTable(connection, "sqlite_stat1")) connection.Execute("ANALYZE sqlite_schema");
+  connection.Execute(history.Sql(R"(
       DELETE FROM sqlite_stat1 WHERE tbl = '$H';
       INSERT INTO sqlite_stat1 SELECT '$H', column1, column2 FROM (VALUES ('$H_row', '1000000 3 2 1 1'),
         ('$H_from', '1000000 300000 10'), ('$H_to', '300000 100000 10'), ('$H_global', '1000000 3'))
-        WHERE column1 IN (SELECT name FROM pragma_index_list('$H'));)")));
-  if (!schema::SchemaBatch::On(connection)) ThrowIfFailed(connection.Execute("ANALYZE sqlite_schema"));
+        WHERE column1 IN (SELECT name FROM pragma_index_list('$H'));)"));
+  if (!schema::SchemaBatch::On(connection)) connection.Execute("ANALYZE sqlite_schema");
 }
 
 void DropTriggers(SqliteConnection& connection, std::string_view images) {
@@ -261,23 +259,23 @@ void WatchOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
   if (FindsRowsByOtherKeys(connection, history)) return;
   WriteAllFirstImages(connection, history);
   IndexOtherKeys(connection, history);
-  ThrowIfFailed(connection.Execute(WriteDeletes(history, Vanished(history))));
+  connection.Execute(WriteDeletes(history, Vanished(history)));
 }
 
 // What happened to the table while it had no triggers counts as one edit of DEFAULT, now. Its sequence began anew too,
 // and knows nothing of the ids of deleted rows and of branches.
 void CatchUpWithRows(Store& store, const ClassHistory& history) {
   SqliteConnection& connection = store.Connection();
-  ThrowIfFailed(connection.Execute(history.Sql(R"($writeDeletes
+  connection.Execute(history.Sql(R"($writeDeletes
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase) FROM $T r
         WHERE r.$key = $H.fid AND $H.h_version = 0 AND $H.h_to = $LIVE AND ($H.h_deleted $ownImages) IS NOT (0 $values);
       INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
         SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values FROM $T r
         WHERE NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = r.$key AND x.h_version = 0 AND x.h_to = $LIVE);)",
-                                               {{"writeDeletes", WriteDeletes(history, Vanished(history))},
-                                                {"images", history.Each(", $image")},
-                                                {"ownImages", history.Each(", " + history.images + ".$image")},
-                                                {"values", history.Each(", r.$column")}})));
+                                 {{"writeDeletes", WriteDeletes(history, Vanished(history))},
+                                  {"images", history.Each(", $image")},
+                                  {"ownImages", history.Each(", " + history.images + ".$image")},
+                                  {"values", history.Each(", r.$column")}}));
   const int64_t highest = QueryNumber(connection, history.Sql(R"(
       SELECT max(id) FROM (SELECT max(fid) AS id FROM $H
         UNION ALL SELECT first + count - 1 FROM kelvo_reserved_ids WHERE dataset = ?))"),
@@ -337,15 +335,15 @@ bool IsChangeTracked(const TableInfo& info) {
 
 void HistoryStore::CreateTables() {
   SqliteConnection& connection = m_store.Connection();
-  ThrowIfFailed(connection.Execute(kVersionTables));
+  connection.Execute(kVersionTables);
   for (const char* table : {"kelvo_version", "kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
     DeclareExtension(connection, table);
   }
   const auto [owner, name] = SplitOnce(kDefaultVersionName, '.');
-  ThrowIfFailed(connection.Execute(R"(
+  connection.Execute(R"(
         INSERT INTO kelvo_version(id, guid, owner, owner_key, name, name_key, access, created, modified)
         VALUES (0, ?1, ?2, ?2, ?3, ?3, ?4, ?5, ?5))",
-                                   GuidText(NewGuid()), owner, name, VersionAccess::Public, NowMoment()));
+                     GuidText(NewGuid()), owner, name, VersionAccess::Public, NowMoment());
 }
 
 void HistoryStore::MakeTables(int32_t dataset, Registration registration) {
@@ -365,14 +363,14 @@ void HistoryStore::Register(int32_t dataset, Registration registration) {
   const bool hasImages = schema::IsTable(connection, before.images);
   const bool begins = !hasImages || before.registration == Registration::NotVersioned;
   if (!hasImages) {
-    ThrowIfFailed(connection.Execute(DefineImages(ReadNewcomer(connection, dataset, registration))));
+    connection.Execute(DefineImages(ReadNewcomer(connection, dataset, registration)));
   }
   if (begins) {
     DeclareExtension(connection, before.images);
     KeepFirstRows(connection, before);
     const Moment first = m_state->TakeMoment();
-    ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?",
-                                     registration, registration == Registration::Versioned ? -1 : first, dataset));
+    connection.Execute("UPDATE kelvo_dataset SET registration = ?, history_since = ? WHERE id = ?", registration,
+                       registration == Registration::Versioned ? -1 : first, dataset);
   } else {
     // It has lost its key.
     if (before.keyName.empty()) CheckKey(before);
@@ -394,18 +392,18 @@ void HistoryStore::Drop(int32_t dataset) {
   const String images = ImagesOf(dataset);
   if (QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?)", images) == 0) return;
   DropTriggers(connection, images);
-  ThrowIfFailed(connection.Execute(Fill(R"(
+  connection.Execute(Fill(R"(
         DROP TABLE $H;
         DROP TABLE IF EXISTS $index;
         DROP TABLE IF EXISTS $past;
         DROP TABLE IF EXISTS $first;
         DELETE FROM gpkg_extensions WHERE table_name IN ('$H', '$first');
         DELETE FROM kelvo_conflict WHERE class = $id;)",
-                                        {{"H", images},
-                                         {"first", FirstRowsOf(images)},
-                                         {"index", ImageIndexOf(images)},
-                                         {"past", PastIndexOf(images)},
-                                         {"id", std::to_string(dataset)}})));
+                          {{"H", images},
+                           {"first", FirstRowsOf(images)},
+                           {"index", ImageIndexOf(images)},
+                           {"past", PastIndexOf(images)},
+                           {"id", std::to_string(dataset)}}));
 }
 
 void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
@@ -427,7 +425,7 @@ void MakeHistory(IWorkspace* workspace, std::string_view table, Registration reg
   for (const int32_t dataset : store.History().WithDependents(*entry)) {
     store.History().Register(dataset, registration);
   }
-  ThrowIfFailed(store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1"));
+  store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1");
   store.Refresh();
   change.Commit();
 }

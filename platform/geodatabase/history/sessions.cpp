@@ -76,8 +76,8 @@ std::vector<VersionLock> ReadLocks(SqliteConnection& connection, std::string_vie
 }
 
 void SetLock(SqliteConnection& connection, std::string_view guid, int32_t lock, Moment editStart) {
-  ThrowIfFailed(connection.Execute("UPDATE kelvo_session SET lock = ?, locked = ?, edit_start = ? WHERE guid = ?", lock,
-                                   NowMoment(), editStart, guid));
+  connection.Execute("UPDATE kelvo_session SET lock = ?, locked = ?, edit_start = ? WHERE guid = ?", lock, NowMoment(),
+                     editStart, guid);
 }
 
 // Images that began later go, and those that they ended live again; reconciles are taken back likewise.
@@ -86,13 +86,13 @@ void Undo(HistoryState& state, int64_t version, Moment moment) {
   state.written.insert(version);
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     int64_t changes = DeleteImages(connection, *history, version, moment);
-    ThrowIfFailed(connection.Execute(
-        history->Sql("UPDATE $H SET h_to = $LIVE WHERE h_version = ? AND h_to > ? AND h_to < $LIVE"), version, moment));
+    connection.Execute(history->Sql("UPDATE $H SET h_to = $LIVE WHERE h_version = ? AND h_to > ? AND h_to < $LIVE"),
+                       version, moment);
     changes += connection.Changes();
     if (changes > 0) state.store.Edits().NoteChange(history->id, 0, {});
   }
-  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_ancestor WHERE version = ? AND since > ?", version, moment));
-  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_conflict WHERE version = ? AND found > ?", version, moment));
+  connection.Execute("DELETE FROM kelvo_ancestor WHERE version = ? AND since > ?", version, moment);
+  connection.Execute("DELETE FROM kelvo_conflict WHERE version = ? AND found > ?", version, moment);
   state.held.reset();
 }
 
@@ -121,14 +121,14 @@ void CheckLocks(HistoryState& state, const VersionInfo& version) {
 }
 
 void DropExpiredLocks(HistoryState& state, int64_t version) {
-  ThrowIfFailed(state.store.Connection().Execute(
+  state.store.Connection().Execute(
       "UPDATE kelvo_session SET lock = 0 WHERE version = ? AND guid <> ? AND locked + hours * 3600000 <= ?", version,
-      JoinedGuid(state, version), NowMoment()));
+      JoinedGuid(state, version), NowMoment());
 }
 
 void PurgeLocks(SqliteConnection& connection, const VersionInfo& version) {
   if (!CallerMayWrite(version)) Fail(E_ACCESSDENIED, Format("The version %s may not be edited.", version.name));
-  ThrowIfFailed(connection.Execute("UPDATE kelvo_session SET lock = ? WHERE version = ?", kNoLock, version.id));
+  connection.Execute("UPDATE kelvo_session SET lock = ? WHERE version = ?", kNoLock, version.id);
 }
 
 void StartSession(HistoryState& state, int64_t version, const Guid& session) {
@@ -137,13 +137,12 @@ void StartSession(HistoryState& state, int64_t version, const Guid& session) {
   if (!CallerMaySee(ReadVersion(connection, version))) Fail(E_ACCESSDENIED, "The version is private.");
   if (const std::optional<Session> known = ReadSession(connection, session)) CheckIsCallers(*known, version);
   // Clients that never stop would leave their rows for ever; one without lock answers like an unknown one.
-  ThrowIfFailed(
-      connection.Execute("DELETE FROM kelvo_session WHERE lock = 0 AND locked + hours * 3600000 <= ?", NowMoment()));
-  ThrowIfFailed(connection.Execute(R"(
+  connection.Execute("DELETE FROM kelvo_session WHERE lock = 0 AND locked + hours * 3600000 <= ?", NowMoment());
+  connection.Execute(R"(
       INSERT INTO kelvo_session(guid, version, owner, administrator, lock, locked, hours) VALUES (?, ?, ?, ?, ?, ?, ?)
       ON CONFLICT(guid) DO UPDATE SET lock = max(lock, excluded.lock), locked = excluded.locked)",
-                                   GuidText(session), version, CallerName(), CurrentCaller().isOwner, kReadLock,
-                                   NowMoment(), kLockHours));
+                     GuidText(session), version, CallerName(), CurrentCaller().isOwner, kReadLock, NowMoment(),
+                     kLockHours);
 }
 
 void CheckSession(SqliteConnection& connection, int64_t version, const Guid& session) {
@@ -153,15 +152,14 @@ void CheckSession(SqliteConnection& connection, int64_t version, const Guid& ses
 }
 
 void RenewSession(SqliteConnection& connection, const Guid& session) {
-  ThrowIfFailed(
-      connection.Execute("UPDATE kelvo_session SET locked = ? WHERE guid = ?", NowMoment(), GuidText(session)));
+  connection.Execute("UPDATE kelvo_session SET locked = ? WHERE guid = ?", NowMoment(), GuidText(session));
 }
 
 void StopSession(HistoryState& state, int64_t version) {
   if (!state.joinedSessions.contains(version)) FailWithoutLock();
   const Session session = JoinedSession(state, version);
   if (session.lock == kWriteLock) Fail(E_SESSION_EDITING, "The session is still editing.");
-  ThrowIfFailed(state.store.Connection().Execute("DELETE FROM kelvo_session WHERE guid = ?", session.guid));
+  state.store.Connection().Execute("DELETE FROM kelvo_session WHERE guid = ?", session.guid);
 }
 
 Moment StartEditing(HistoryState& state, int64_t version) {

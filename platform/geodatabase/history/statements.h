@@ -4,7 +4,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/sqlite_query.h"
+#include "base/sqlite.h"
 #include "com/date.h"
 
 // The code of this folder is mostly short runs of SQL, so its failures are thrown, up to the next `Guarded`.

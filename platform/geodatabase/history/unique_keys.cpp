@@ -53,9 +53,8 @@ void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
     if (key.parts.empty()) continue;
     String columns;
     for (const UniqueKey::Part& part : key.parts) columns += part.inImages + " COLLATE " + part.collation + ", ";
-    ThrowIfFailed(
-        connection.Execute(history.Sql("CREATE INDEX IF NOT EXISTS $name ON $H($columns h_to)",
-                                       {{"name", QuoteName(IndexName(history, key))}, {"columns", columns}})));
+    connection.Execute(history.Sql("CREATE INDEX IF NOT EXISTS $name ON $H($columns h_to)",
+                                   {{"name", QuoteName(IndexName(history, key))}, {"columns", columns}}));
   }
 }
 
@@ -68,13 +67,13 @@ void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history,
   String values;
   while (columns.Next()) values += (values.empty() ? "" : ", ") + QuoteName(columns.Text(0)) + " = randomblob(16)";
   if (values.empty()) return;
-  ThrowIfFailed(connection.Execute("PRAGMA ignore_check_constraints = ON"));
+  connection.Execute("PRAGMA ignore_check_constraints = ON");
   const HRESULT freed = Guarded([&] {
     SqliteStatement free(connection, history.Sql("UPDATE $T SET $values WHERE $key = ?", {{"values", values}}));
-    for (const int64_t id : objectIds) ThrowIfFailed(free.Run(id));
+    for (const int64_t id : objectIds) free.Run(id);
     return S_OK;
   });
-  ThrowIfFailed(connection.Execute("PRAGMA ignore_check_constraints = OFF"));
+  connection.Execute("PRAGMA ignore_check_constraints = OFF");
   ThrowIfFailed(freed);
 }
 

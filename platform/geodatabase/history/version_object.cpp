@@ -260,8 +260,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   template <class T>
   void Set(std::string_view column, const T& value) {
-    ThrowIfFailed(
-        File().Execute(Fill("UPDATE kelvo_version SET $column = ? WHERE id = ?", {{"column", column}}), value, Id()));
+    File().Execute(Fill("UPDATE kelvo_version SET $column = ? WHERE id = ?", {{"column", column}}), value, Id());
   }
 };
 

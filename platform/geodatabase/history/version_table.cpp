@@ -154,21 +154,20 @@ int64_t CreateVersion(HistoryState& state, int64_t parent, const NewVersion& wan
   const Moment at = wanted.at <= 0 ? now : std::min(wanted.at, now);
   if (at < FirstMoment(connection, parent)) Fail(E_HISTORY_MISSING, "The history does not reach back to that moment.");
 
-  ThrowIfFailed(connection.Execute(R"(
+  connection.Execute(R"(
       INSERT INTO kelvo_version(guid, owner, owner_key, name, name_key, access, created, modified, description)
       VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?7, ?8))",
-                                   GuidText(NewGuid()), owner, ToUpper(owner), wanted.name, ToUpper(wanted.name),
-                                   wanted.access, now, String(wanted.description)));
+                     GuidText(NewGuid()), owner, ToUpper(owner), wanted.name, ToUpper(wanted.name), wanted.access, now,
+                     String(wanted.description));
   const int64_t id = connection.LastInsertId();
-  ThrowIfFailed(
-      connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, " + AncestorAt("?3", "?2") + ")", id, at, parent));
+  connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, " + AncestorAt("?3", "?2") + ")", id, at, parent);
   // Every version stands on DEFAULT: the child of another one starts with a copy of its images.
   for (const ClassHistoryPtr& history : parent == 0 ? std::vector<ClassHistoryPtr>() : state.VersionedClasses()) {
-    ThrowIfFailed(connection.Execute(history->Sql(R"(
+    connection.Execute(history->Sql(R"(
         INSERT INTO $H(h_version, h_from, h_deleted, h_base, h_own, fid $columns)
         SELECT ?1, ?2, h_deleted, h_base, h_own, fid $columns FROM $H WHERE h_version = ?3 AND h_from <= ?2 AND h_to > ?2)",
-                                                  {{"columns", history->Each(", $image")}}),
-                                     id, at, parent));
+                                    {{"columns", history->Each(", $image")}}),
+                       id, at, parent);
     IndexNewImages(connection, *history, id, at);
   }
   // What this unit of work writes from here on is after the version's beginning.
@@ -179,9 +178,8 @@ int64_t CreateVersion(HistoryState& state, int64_t parent, const NewVersion& wan
 void RenameVersion(SqliteConnection& connection, int64_t id, std::string_view owner, std::string_view name) {
   if (owner.empty()) Fail(E_INVALIDARG, "A version needs an owner.");
   CheckName(connection, id, owner, name);
-  ThrowIfFailed(
-      connection.Execute("UPDATE kelvo_version SET owner = ?, owner_key = ?, name = ?, name_key = ? WHERE id = ?",
-                         owner, ToUpper(owner), name, ToUpper(name), id));
+  connection.Execute("UPDATE kelvo_version SET owner = ?, owner_key = ?, name = ?, name_key = ? WHERE id = ?", owner,
+                     ToUpper(owner), name, ToUpper(name), id);
 }
 
 void DeleteVersion(HistoryState& state, const VersionInfo& version) {
@@ -195,9 +193,9 @@ void DeleteVersion(HistoryState& state, const VersionInfo& version) {
     DeleteImages(connection, *history, version.id, 0);
   }
   for (const char* table : {"kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
-    ThrowIfFailed(connection.Execute(Fill("DELETE FROM $table WHERE version = ?", {{"table", table}}), version.id));
+    connection.Execute(Fill("DELETE FROM $table WHERE version = ?", {{"table", table}}), version.id);
   }
-  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_version WHERE id = ?", version.id));
+  connection.Execute("DELETE FROM kelvo_version WHERE id = ?", version.id);
   state.joinedSessions.erase(version.id);
 }
 

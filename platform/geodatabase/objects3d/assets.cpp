@@ -38,14 +38,12 @@ void InsertAsset(ITable* assets, const Asset& asset) {
 void CopyBlob(ITable* assets, int64_t id, IStream* target) {
   sqlite3* connection = StoreOf(assets).Connection().Handle();
   sqlite3_blob* opened = nullptr;
-  ThrowIfFailed(SqliteResult(
-      sqlite3_blob_open(connection, "main", RealName(assets).c_str(), kAssetData, id, 0, &opened), connection));
+  CheckSqlite(sqlite3_blob_open(connection, "main", RealName(assets).c_str(), kAssetData, id, 0, &opened), connection);
   const std::unique_ptr<sqlite3_blob, int (*)(sqlite3_blob*)> blob(opened, sqlite3_blob_close);
   String piece;
   for (int at = 0, size = sqlite3_blob_bytes(opened); at < size; at += static_cast<int>(piece.size())) {
     piece.resize(std::min(kPieceSize, size - at));
-    ThrowIfFailed(
-        SqliteResult(sqlite3_blob_read(opened, piece.data(), static_cast<int>(piece.size()), at), connection));
+    CheckSqlite(sqlite3_blob_read(opened, piece.data(), static_cast<int>(piece.size()), at), connection);
     ThrowIfFailed(WriteBytes(target, piece));
   }
 }

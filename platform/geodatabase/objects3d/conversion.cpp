@@ -88,7 +88,7 @@ class Conversion {
       if (!IsPastDeadline() && MonotonicMilliseconds() < end) continue;
       converter.Signal(SIGKILL);
       converter.Wait(-1);
-      ThrowIfFailed(CheckDeadline());
+      CheckDeadline();
       Blame("The model takes too long to convert.");
     }
     if (*exitCode > kSignalledExit) {

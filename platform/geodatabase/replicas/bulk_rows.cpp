@@ -19,21 +19,18 @@ BulkRows::BulkRows(SqliteConnection& connection, std::string_view table, const F
     m_shapeType = schema::ColumnType(fields[m_shapeColumn]);
   }
   const std::vector<String> parameters(fields.Count(), "?");
-  ThrowIfFailed(connection.Prepare(
-      Format("INSERT INTO %s(%s) VALUES(%s)", QuoteName(table), ColumnList(fields), Join(parameters, ", ")),
-      &m_insert));
+  m_insert = SqliteStatement(connection, Format("INSERT INTO %s(%s) VALUES(%s)", QuoteName(table), ColumnList(fields),
+                                                Join(parameters, ", ")));
 }
 
-HRESULT BulkRows::Add(const Cell* cells, const Projector* projector) {
-  return Guarded([&] {
-    for (int column = 0; column < m_columns; ++column) {
-      Cell cell = cells[column];
-      if (column == m_shapeColumn && cell.kind == Cell::Blob) FitShape(projector, &cell);
-      BindCell(m_insert, column + 1, cell);
-    }
-    ++m_count;
-    return m_insert.Run();
-  });
+void BulkRows::Add(const Cell* cells, const Projector* projector) {
+  for (int column = 0; column < m_columns; ++column) {
+    Cell cell = cells[column];
+    if (column == m_shapeColumn && cell.kind == Cell::Blob) FitShape(projector, &cell);
+    BindCell(m_insert, column + 1, cell);
+  }
+  ++m_count;
+  m_insert.Run();
 }
 
 // Most shapes go as they are stored. One that has no place in the target's reference is left out, as in a query.

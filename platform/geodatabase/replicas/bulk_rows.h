@@ -13,7 +13,7 @@ class BulkRows final : public DeltaRows {
   // `srsId` counts for a table with shapes.
   BulkRows(SqliteConnection& connection, std::string_view table, const Fields& fields, int32_t srsId);
 
-  HRESULT Add(const Cell* cells, const Projector* projector = nullptr) override;
+  void Add(const Cell* cells, const Projector* projector = nullptr) override;
 
   int64_t Count() const { return m_count; }
   const Envelope& Extent() const { return m_extent; }

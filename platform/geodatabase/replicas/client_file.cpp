@@ -292,7 +292,7 @@ void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
   schema::SchemaChange change(file);
   change.Start();
   SqliteConnection& connection = change.Connection();
-  ThrowIfFailed(connection.Execute(HeadTablesSql("main") + String(kLog)));
+  connection.Execute(HeadTablesSql("main") + String(kLog));
   String script = Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}});
   std::optional<schema::SchemaBatch> batch(connection);
   int32_t id = 0;

@@ -32,17 +32,17 @@ std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEnt
     drops.push_back(Format("DROP %s %s", rows.Text(0), QuoteName(rows.Text(1))));
     definitions.emplace_back(rows.Text(2));
   }
-  ThrowIfFailed(connection.Execute(Join(drops, "; ")));
+  connection.Execute(Join(drops, "; "));
   return definitions;
 }
 
 void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
-  ThrowIfFailed(
-      connection.Execute(Format("INSERT INTO %1 SELECT %2, ST_MinX(%3), ST_MaxX(%3), ST_MinY(%3), ST_MaxY(%3) FROM %4 "
-                                "WHERE %3 NOT NULL AND NOT ST_IsEmpty(%3)",
-                                QuoteName(entry.spatialIndex), QuoteName(info.fields[info.objectId].name),
-                                QuoteName(info.fields[info.shape].name), QuoteName(entry.tableName))));
+  connection.Execute(
+      Format("INSERT INTO %1 SELECT %2, ST_MinX(%3), ST_MaxX(%3), ST_MinY(%3), ST_MaxY(%3) FROM %4 "
+             "WHERE %3 NOT NULL AND NOT ST_IsEmpty(%3)",
+             QuoteName(entry.spatialIndex), QuoteName(info.fields[info.objectId].name),
+             QuoteName(info.fields[info.shape].name), QuoteName(entry.tableName)));
 }
 
 // Maps have no name for standard time all year but its distance from UTC.
@@ -81,7 +81,7 @@ class Copier {
     m_change.Start();
     // An upload knows the table by the server's name.
     if (m_synchronises) m_change.TakeForeignNames();
-    ThrowIfFailed(m_change.Connection().Execute("UPDATE kelvo_geodatabase SET time_zone = ?", ZoneOfDates(m_scope)));
+    m_change.Connection().Execute("UPDATE kelvo_geodatabase SET time_zone = ?", ZoneOfDates(m_scope));
     // The triggers come after the rows.
     schema::SchemaBatch batch(m_change.Connection());
     for (const Share& share : m_scope.Shares()) {
@@ -201,7 +201,7 @@ class Copier {
     const std::vector<String> indexes = PutOffIndexes(connection, *copy);
     InsertRows(share, *copy);
     if (!copy->spatialIndex.empty()) FillSpatialIndex(connection, *copy);
-    for (const String& definition : indexes) ThrowIfFailed(connection.Execute(definition));
+    for (const String& definition : indexes) connection.Execute(definition);
   }
 
   // A foreign class may lack the global ids that every class of ours has.
@@ -217,7 +217,7 @@ class Copier {
     m_scope.ForEach(share, m_moment, std::move(filter), [&](const Cell* cells, int64_t, const Projector* projector) {
       const String globalId = needsIds ? GuidText(NewGuid()) : String();
       if (needsIds) *std::copy_n(cells, share.fields.Count(), withId.begin()) = Cell::OfText(globalId);
-      ThrowIfFailed(rows.Add(needsIds ? withId.data() : cells, projector));
+      rows.Add(needsIds ? withId.data() : cells, projector);
     });
     m_file.GetStore().Edits().NoteChange(copy.id, rows.Count(), rows.Extent());
   }
@@ -258,8 +258,7 @@ class Copier {
 
 Replica CopyInto(Workspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options) {
   // A log would have every page written twice, and a file that breaks off is thrown away.
-  ThrowIfFailed(file.GetStore().Connection().Execute(
-      "PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA mmap_size = 0"));
+  file.GetStore().Connection().Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA mmap_size = 0");
   return Copier(file, scope, replica, options).Run();
 }
 

@@ -4,7 +4,6 @@
 #include <map>
 #include <set>
 
-#include "com/error_info.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/replicas/new_file.h"
@@ -58,87 +57,68 @@ struct DeltaWriter::File {
   std::map<String, BulkRows> rows;
 };
 
-DeltaWriter::DeltaWriter() = default;
+DeltaWriter::DeltaWriter(std::string_view place, const DeltaHeader& header)
+    : m_file(std::make_unique<File>(place, header)) {
+  SqliteConnection& connection = m_file->connection;
+  connection.Open(place, SqliteOpen::create);
+  // Nobody sees the file before it is whole, and a failure throws all of it away.
+  connection.Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN");
+  schema::CreateGeoPackage(connection);
+  connection.Execute(HeadTablesSql("main") + ResultTableSql("main"));
+  m_file->addResult = SqliteStatement(connection, "INSERT INTO kelvo_delta_result VALUES(?, ?, ?, ?, ?, ?)");
+}
+
 DeltaWriter::~DeltaWriter() = default;
 
-HRESULT DeltaWriter::Create(std::string_view place, const DeltaHeader& header) {
-  return Guarded([&] {
-    m_file = std::make_unique<File>(place, header);
-    SqliteConnection& connection = m_file->connection;
-    ThrowIfFailed(connection.Open(place, SqliteOpen::create));
-    // Nobody sees the file before it is whole, and a failure throws all of it away.
-    ThrowIfFailed(connection.Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; BEGIN"));
-    schema::CreateGeoPackage(connection);
-    ThrowIfFailed(connection.Execute(HeadTablesSql("main") + ResultTableSql("main")));
-    return connection.Prepare("INSERT INTO kelvo_delta_result VALUES(?, ?, ?, ?, ?, ?)", &m_file->addResult);
-  });
-}
+void DeltaWriter::AddTable(const DeltaTable& table) { m_file->List(table); }
 
-HRESULT DeltaWriter::AddTable(const DeltaTable& table) {
-  return Guarded([&] {
+DeltaRows& DeltaWriter::AddRows(const DeltaTable& table, Change kind, const Fields* fields,
+                                ISpatialReference* reference) {
+  const String name = ChangeTableName(table.name, kind);
+  auto found = m_file->rows.find(name);
+  if (found == m_file->rows.end()) {
+    const Fields& columns = kind == Change::Delete ? FieldsOfDeletes() : *fields;
     m_file->List(table);
-    return S_OK;
-  });
+    const int32_t srsId = schema::WriteSrs(m_file->connection, reference);
+    m_file->connection.Execute(ChangeTableSql("main", name, columns, srsId));
+    found = m_file->rows.try_emplace(name, m_file->connection, name, columns, srsId).first;
+  }
+  return found->second;
 }
 
-HRESULT DeltaWriter::AddRows(const DeltaTable& table, Change kind, const Fields* fields, ISpatialReference* reference,
-                             DeltaRows** rows) {
-  return Guarded([&] {
-    const String name = ChangeTableName(table.name, kind);
-    auto found = m_file->rows.find(name);
-    if (found == m_file->rows.end()) {
-      const Fields& columns = kind == Change::Delete ? FieldsOfDeletes() : *fields;
-      m_file->List(table);
-      const int32_t srsId = schema::WriteSrs(m_file->connection, reference);
-      ThrowIfFailed(m_file->connection.Execute(ChangeTableSql("main", name, columns, srsId)));
-      found = m_file->rows.try_emplace(name, m_file->connection, name, columns, srsId).first;
-    }
-    *rows = &found->second;
-    return S_OK;
-  });
+void DeltaWriter::AddResult(const DeltaTable& table, const DeltaResult& result) {
+  m_file->addResult.Run(m_file->List(table), std::ranges::find(kKinds, result.kind) - kKinds, result.globalId,
+                        result.objectId, result.code, result.description);
 }
 
-HRESULT DeltaWriter::AddResult(const DeltaTable& table, const DeltaResult& result) {
-  return Guarded([&] {
-    return m_file->addResult.Run(m_file->List(table), std::ranges::find(kKinds, result.kind) - kKinds, result.globalId,
-                                 result.objectId, result.code, result.description);
-  });
+void DeltaWriter::Close(std::string_view script) {
+  WriteHead(m_file->connection, m_file->header, script);
+  m_file->connection.Execute("COMMIT");
+  m_file->place.Keep();
+  m_file.reset();
 }
 
-HRESULT DeltaWriter::Close(std::string_view script) {
-  return Guarded([&] {
-    WriteHead(m_file->connection, m_file->header, script);
-    ThrowIfFailed(m_file->connection.Execute("COMMIT"));
-    m_file->place.Keep();
-    m_file.reset();
-    return S_OK;
-  });
-}
-
-HRESULT DeltaReader::Open(std::string_view place) {
+void DeltaReader::Open(std::string_view place) {
   m_tables.clear();
-  return Guarded([&] {
-    m_workspace = OpenUntrustedWorkspace(place);
-    SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
-    if (!schema::HasTable(connection, "kelvo_delta")) return Refuse(E_INVALIDARG, "The file is no delta.");
-    if (schema::HasTable(connection, "kelvo_change")) {
-      return Refuse(E_INVALIDARG, "The file is a replica. Send the delta that its script makes.");
-    }
-    SqliteStatement head(connection, "SELECT replica, server_gen, sibling_gen, direction, target FROM kelvo_delta");
-    if (!head.Next()) return Refuse(E_INVALIDARG, "The delta names no replica.");
-    m_header = {String(head.Text(0)), head.Integer(1), head.Integer(2), static_cast<SyncDirection>(head.Integer(3)),
-                static_cast<SyncTarget>(head.Integer(4))};
-    SqliteStatement rows(connection,
-                         R"(SELECT id, name, parent, dataset_type, layer_id, is_attachment, server_gen, sibling_gen,
-        last_change FROM kelvo_delta_table ORDER BY id)");
-    while (rows.Next()) {
-      m_tables.push_back({static_cast<int32_t>(rows.Integer(0)), String(rows.Text(1)), String(rows.Text(2)),
-                          static_cast<DatasetType>(rows.Integer(3)), static_cast<int32_t>(rows.Integer(4)),
-                          rows.Integer(5) != 0, rows.Integer(6), rows.Integer(7), rows.Integer(8)});
-    }
-    CheckAllIsListed(OwnWorkspace(m_workspace).GetStore(), m_tables);
-    return S_OK;
-  });
+  m_workspace = OpenUntrustedWorkspace(place);
+  SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
+  if (!schema::HasTable(connection, "kelvo_delta")) Fail(E_INVALIDARG, "The file is no delta.");
+  if (schema::HasTable(connection, "kelvo_change")) {
+    Fail(E_INVALIDARG, "The file is a replica. Send the delta that its script makes.");
+  }
+  SqliteStatement head(connection, "SELECT replica, server_gen, sibling_gen, direction, target FROM kelvo_delta");
+  if (!head.Next()) Fail(E_INVALIDARG, "The delta names no replica.");
+  m_header = {String(head.Text(0)), head.Integer(1), head.Integer(2), static_cast<SyncDirection>(head.Integer(3)),
+              static_cast<SyncTarget>(head.Integer(4))};
+  SqliteStatement rows(connection,
+                       R"(SELECT id, name, parent, dataset_type, layer_id, is_attachment, server_gen, sibling_gen,
+      last_change FROM kelvo_delta_table ORDER BY id)");
+  while (rows.Next()) {
+    m_tables.push_back({static_cast<int32_t>(rows.Integer(0)), String(rows.Text(1)), String(rows.Text(2)),
+                        static_cast<DatasetType>(rows.Integer(3)), static_cast<int32_t>(rows.Integer(4)),
+                        rows.Integer(5) != 0, rows.Integer(6), rows.Integer(7), rows.Integer(8)});
+  }
+  CheckAllIsListed(OwnWorkspace(m_workspace).GetStore(), m_tables);
 }
 
 const DeltaTable* DeltaReader::Find(std::string_view table) const {
@@ -147,25 +127,23 @@ const DeltaTable* DeltaReader::Find(std::string_view table) const {
   return found == m_tables.end() ? nullptr : &*found;
 }
 
-HRESULT DeltaReader::GetRows(std::string_view table, Change kind, ITable** rows) const {
-  return GuardedOut(rows, [&] { return query<ITable>(m_workspace->FindDataset(ChangeTableName(table, kind))); });
+ComPtr<ITable> DeltaReader::GetRows(std::string_view table, Change kind) const {
+  return query<ITable>(m_workspace->FindDataset(ChangeTableName(table, kind)));
 }
 
-HRESULT DeltaReader::GetResults(std::string_view table, std::vector<DeltaResult>* results) const {
-  results->clear();
-  return Guarded([&] {
-    SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
-    const DeltaTable* listed = Find(table);
-    if (!listed || !schema::HasTable(connection, "kelvo_delta_result")) return S_FALSE;
-    SqliteStatement rows(connection, R"(SELECT global_id, coalesce(object_id, -1), code, description, kind
-        FROM kelvo_delta_result WHERE table_id = ? AND kind IN (0, 1, 2))",
-                         listed->id);
-    while (rows.Next()) {
-      results->push_back({String(rows.Text(0)), rows.Integer(1), static_cast<int32_t>(rows.Integer(2)),
-                          String(rows.Text(3)), kKinds[std::clamp<int64_t>(rows.Integer(4), 0, 2)]});
-    }
-    return results->empty() ? S_FALSE : S_OK;
-  });
+std::vector<DeltaResult> DeltaReader::GetResults(std::string_view table) const {
+  std::vector<DeltaResult> results;
+  SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
+  const DeltaTable* listed = Find(table);
+  if (!listed || !schema::HasTable(connection, "kelvo_delta_result")) return results;
+  SqliteStatement rows(connection, R"(SELECT global_id, coalesce(object_id, -1), code, description, kind
+      FROM kelvo_delta_result WHERE table_id = ? AND kind IN (0, 1, 2))",
+                       listed->id);
+  while (rows.Next()) {
+    results.push_back({String(rows.Text(0)), rows.Integer(1), static_cast<int32_t>(rows.Integer(2)),
+                       String(rows.Text(3)), kKinds[std::clamp<int64_t>(rows.Integer(4), 0, 2)]});
+  }
+  return results;
 }
 
 }  // namespace kelvo

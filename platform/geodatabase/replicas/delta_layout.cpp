@@ -50,14 +50,14 @@ const Fields& FieldsOfDeletes() {
 }
 
 void WriteHead(SqliteConnection& connection, const DeltaHeader& header, std::string_view script) {
-  ThrowIfFailed(connection.Execute("INSERT INTO kelvo_delta VALUES(?, ?, ?, ?, ?, ?)", header.replica, header.serverGen,
-                                   header.siblingGen, header.direction, header.target, script));
+  connection.Execute("INSERT INTO kelvo_delta VALUES(?, ?, ?, ?, ?, ?)", header.replica, header.serverGen,
+                     header.siblingGen, header.direction, header.target, script);
 }
 
 void WriteTableRecord(SqliteConnection& connection, const DeltaTable& table) {
-  ThrowIfFailed(connection.Execute("INSERT INTO kelvo_delta_table VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?)", table.id,
-                                   ToUpper(table.name), table.datasetType, table.layerId, table.isAttachment,
-                                   ToUpper(table.parent), table.serverGen, table.siblingGen, table.lastChange));
+  connection.Execute("INSERT INTO kelvo_delta_table VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?)", table.id, ToUpper(table.name),
+                     table.datasetType, table.layerId, table.isAttachment, ToUpper(table.parent), table.serverGen,
+                     table.siblingGen, table.lastChange);
 }
 
 }  // namespace kelvo::replicas

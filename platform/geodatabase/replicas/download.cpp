@@ -178,26 +178,24 @@ class ChangeFinder {
 std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTable& record, const Changes& changes,
                                  Moment moment, ISpatialReference* reference, DeltaWriter& delta, NamedRows& named) {
   std::vector<Change> kinds;
-  DeltaRows* rows = nullptr;
   const bool holdsErrors = named.HoldsErrors(share);
   for (const Change kind : {Change::Insert, Change::Update}) {
     QueryFilter filter{.subFields = ColumnList(share.fields),
                        .ids = kind == Change::Insert ? changes.inserts : changes.updates};
     if (filter.ids->IsEmpty()) continue;
     if (share.Info().shape >= 0) filter.outputReference = reference;
-    ThrowIfFailed(
-        delta.AddRows(record, kind, &share.fields, reference ? reference : share.entry->reference.Get(), &rows));
+    DeltaRows& rows = delta.AddRows(record, kind, &share.fields, reference ? reference : share.entry->reference.Get());
     scope.ForEach(share, moment, std::move(filter), [&](const Cell* cells, int64_t, const Projector* projector) {
-      ThrowIfFailed(rows->Add(cells, projector));
+      rows.Add(cells, projector);
       if (holdsErrors) named.Note(share, cells);
     });
     kinds.push_back(kind);
   }
   if (changes.deletes.empty()) return kinds;
-  ThrowIfFailed(delta.AddRows(record, Change::Delete, nullptr, nullptr, &rows));
+  DeltaRows& rows = delta.AddRows(record, Change::Delete, nullptr, nullptr);
   for (const String& globalId : changes.deletes) {
     const Cell cells[] = {Cell(), Cell::OfText(globalId)};
-    ThrowIfFailed(rows->Add(cells));
+    rows.Add(cells);
   }
   kinds.push_back(Change::Delete);
   return kinds;
@@ -238,17 +236,18 @@ bool Download(Scope& scope, std::span<Participant> participants, const Replica& 
     if (changes.IsEmpty() && participant.results.empty() && participant.lastChange <= 0) continue;
 
     if (!delta) {
-      ThrowIfFailed(delta.emplace().Create(
-          file.native(), {replica.id, replica.serverGen, replica.siblingGen, SyncDirection::Download, replica.target}));
+      const DeltaHeader header = {replica.id, replica.serverGen, replica.siblingGen, SyncDirection::Download,
+                                  replica.target};
+      delta.emplace(file.native(), header);
     }
     DeltaTable record = RecordOf(*participant.share, replica);
     record.lastChange = participant.lastChange;
-    ThrowIfFailed(delta->AddTable(record));
-    for (const DeltaResult& result : participant.results) ThrowIfFailed(delta->AddResult(record, result));
+    delta->AddTable(record);
+    for (const DeltaResult& result : participant.results) delta->AddResult(record, result);
     table.kinds =
         WriteChanges(scope, *participant.share, record, changes, moment, replica.description.reference, *delta, named);
   }
-  if (delta) ThrowIfFailed(delta->Close(DownloadScript(replica, script, named, moment)));
+  if (delta) delta->Close(DownloadScript(replica, script, named, moment));
   return delta.has_value();
 }
 

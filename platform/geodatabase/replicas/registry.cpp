@@ -56,7 +56,7 @@ bool HoldsChanges(HistoryState& state, int64_t version) {
 
 void Remove(Store& store, const Replica& replica) {
   SqliteConnection& connection = store.Connection();
-  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_replica WHERE guid = ?", replica.id));
+  connection.Execute("DELETE FROM kelvo_replica WHERE guid = ?", replica.id);
   const int64_t version = QueryNumber(connection, R"(
       SELECT id FROM kelvo_version WHERE guid = ?1 AND for_replica
         AND NOT EXISTS (SELECT 1 FROM kelvo_replica WHERE json_extract(facts, '$.versionId') = ?1))",
@@ -98,7 +98,7 @@ void NeedTable(Workspace& workspace, std::string_view name, std::string_view def
   if (schema::HasTable(workspace.GetStore().Connection(), name)) return;
   schema::SchemaChange change(workspace);
   change.Start();
-  if (!schema::HasTable(change.Connection(), name)) ThrowIfFailed(change.Connection().Execute(definition));
+  if (!schema::HasTable(change.Connection(), name)) change.Connection().Execute(definition);
   change.Commit();
 }
 
@@ -226,8 +226,8 @@ HRESULT AddServiceItem(IWorkspace* file, int32_t type, int32_t id, std::string_v
   return Guarded([&] {
     Workspace& own = OwnWorkspace(file);
     NeedTable(own, "kelvo_service_items", kServiceItems);
-    return own.GetStore().Execute("INSERT OR REPLACE INTO kelvo_service_items VALUES(?, ?, ?, ?, ?)", type, id, name,
-                                  json, drawing);
+    own.GetStore().Execute("INSERT OR REPLACE INTO kelvo_service_items VALUES(?, ?, ?, ?, ?)", type, id, name, json,
+                           drawing);
   });
 }
 

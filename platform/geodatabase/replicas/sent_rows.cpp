@@ -24,8 +24,8 @@ constexpr int kGlobalIdColumn = 0, kChangedColumn = 1, kFirstValueColumn = 2;
 }  // namespace
 
 SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, ISpatialReference* otherwise)
-    : m_share(share), m_kind(kind) {
-  if (!Yields(delta.GetRows(share.name, kind, m_table.Out()))) return;
+    : m_share(share), m_kind(kind), m_table(delta.GetRows(share.name, kind)) {
+  if (!m_table) return;
   Table& table = history::OwnTable(m_table);
   const DatasetEntryPtr entry = table.Entry();
   m_srsId = entry->srsId;
@@ -48,11 +48,11 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
     sql += ", " + column(field.name);
     m_fields.push_back(position);
   }
-  ThrowIfFailed(table.GetStore().Connection().Prepare(sql + " FROM " + QuoteName(entry->tableName), &m_rows));
+  m_rows = SqliteStatement(table.GetStore().Connection(), sql + " FROM " + QuoteName(entry->tableName));
 }
 
 bool SentRows::Next(SentRow* row) {
-  if (!m_rows || !Yields(m_rows.Step())) return false;
+  if (!m_rows || !m_rows.Next()) return false;
   row->values.clear();
   row->isMended = false;
   row->flaw.reset();

@@ -42,7 +42,7 @@ class SentRows {
 
   const Share& m_share;
   const Change m_kind;
-  ComPtr<ITable> m_table;
+  const ComPtr<ITable> m_table;
   ComPtr<ISpatialReference> m_reference;
   int32_t m_srsId = 0;
   SqliteStatement m_rows;

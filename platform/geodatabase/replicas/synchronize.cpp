@@ -115,15 +115,14 @@ class Synchronisation {
   }
 
   void WriteRefusals(const path& file) const {
-    DeltaWriter delta;
-    ThrowIfFailed(delta.Create(file.native(), {m_replica.id, m_options.serverGen, m_options.siblingGen,
-                                               SyncDirection::Download, m_replica.target}));
+    DeltaWriter delta(file.native(), {m_replica.id, m_options.serverGen, m_options.siblingGen, SyncDirection::Download,
+                                      m_replica.target});
     for (const Participant& participant : m_participants) {
       for (const DeltaResult& result : participant.results) {
-        if (result.IsRefusal()) ThrowIfFailed(delta.AddResult(RecordOf(*participant.share, m_replica), result));
+        if (result.IsRefusal()) delta.AddResult(RecordOf(*participant.share, m_replica), result);
       }
     }
-    ThrowIfFailed(delta.Close());
+    delta.Close();
   }
 
   String FirstRefusal() const {
@@ -362,7 +361,7 @@ HRESULT GeoDataServer::Synchronize(std::string_view replicaId, const SyncOptions
     Synchronisation exchange(OwnWorkspace(m_workspace), replicaId, options);
     exchange.CheckGenerations();
     DeltaReader delta;
-    if (!options.deltaPath.empty()) ThrowIfFailed(delta.Open(options.deltaPath));
+    if (!options.deltaPath.empty()) delta.Open(options.deltaPath);
     NewFile file(m_outputFolder, kDeltaExtension);
     const bool isApplied = exchange.ApplyUpload(options.deltaPath.empty() ? nullptr : &delta, std::nullopt);
     if (isApplied) {
@@ -401,7 +400,7 @@ HRESULT GeoDataServer::ImportChanges(SyncOptions options, ReconcilePolicy policy
                                      bool* conflicts) {
   return Guarded([&] {
     DeltaReader delta;
-    ThrowIfFailed(delta.Open(options.deltaPath));
+    delta.Open(options.deltaPath);
     SetDirection(&options, SyncDirection::Upload);
     options.rollbackOnFailure = true;
     Synchronisation exchange(OwnWorkspace(m_workspace), delta.Header().replica, options);

@@ -501,7 +501,7 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
     const DeltaTable* record = delta.Find(participant->share->name);
     if (!record || !participant->uploads) continue;
     participant->lastChange = record->lastChange;
-    ThrowIfFailed(delta.GetResults(record->name, &participant->results));
+    participant->results = delta.GetResults(record->name);
     std::erase_if(participant->results, [](const DeltaResult& result) { return !result.IsRefusal(); });
     tables.emplace_back(scope, *participant, options, serverWins, outcome);
   }

@@ -36,7 +36,7 @@ class ReadTransaction {
  public:
   explicit ReadTransaction(SqliteConnection& connection) : m_connection(connection) {
     if (connection.InTransaction()) return;
-    ThrowIfFailed(connection.Execute("BEGIN"));
+    connection.Execute("BEGIN");
     m_started = true;
   }
   ~ReadTransaction() {

@@ -84,15 +84,15 @@ void BindValue(SqliteStatement& statement, int parameter, const Variant& value, 
   const Cell cell = StoredCell(value, type, &memory);
   switch (cell.kind) {
     case Cell::Int:
-      return ThrowIfFailed(statement.BindAt(parameter, cell.i));
+      return statement.BindAt(parameter, cell.i);
     case Cell::Real:
-      return ThrowIfFailed(statement.BindAt(parameter, cell.r));
+      return statement.BindAt(parameter, cell.r);
     case Cell::Text:
-      return ThrowIfFailed(statement.BindAt(parameter, cell.View()));
+      return statement.BindAt(parameter, cell.View());
     case Cell::Blob:
-      return ThrowIfFailed(statement.BindAt(parameter, SqliteBlob{cell.View()}));
+      return statement.BindAt(parameter, SqliteBlob{cell.View()});
     default:
-      return ThrowIfFailed(statement.BindAt(parameter, nullptr));
+      return statement.BindAt(parameter, nullptr);
   }
 }
 

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/sqlite_query.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "geodatabase/store/statement_cache.h"
 #include "sql/fields.h"
@@ -23,7 +23,7 @@ class FileReader {
   template <class... Values>
   CachedStatement Query(std::string_view sql, const Values&... values) {
     CachedStatement statement = m_statements.Lend(m_connection, sql);
-    ThrowIfFailed(statement->Bind(values...));
+    statement->Bind(values...);
     return statement;
   }
   // A table or a view, case ignored.

@@ -125,46 +125,44 @@ INSERT INTO gpkg_extensions(extension_name, definition, scope)
 }  // namespace
 
 void CreateGeoPackage(SqliteConnection& connection) {
-  ThrowIfFailed(connection.Execute(kGeoPackageCore));
-  ThrowIfFailed(connection.Execute(kGeoPackageOptions));
+  connection.Execute(kGeoPackageCore);
+  connection.Execute(kGeoPackageOptions);
 }
 
 void CreateCatalogueTables(SqliteConnection& connection) {
-  ThrowIfFailed(connection.Execute(kGeoPackageOptions));
-  ThrowIfFailed(connection.Execute(kOurTables));
-  ThrowIfFailed(connection.Execute(kOtherEdits));
-  ThrowIfFailed(
-      connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
-                         GuidText(NewGuid()), kCatalogueFormat));
+  connection.Execute(kGeoPackageOptions);
+  connection.Execute(kOurTables);
+  connection.Execute(kOtherEdits);
+  connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
+                     GuidText(NewGuid()), kCatalogueFormat);
 }
 
 void UpdateCatalogueTables(SqliteConnection& connection) {
-  ThrowIfFailed(connection.Execute(R"(
+  connection.Execute(R"(
       ALTER TABLE kelvo_geodatabase ADD COLUMN seen INTEGER NOT NULL DEFAULT 0;
-      ALTER TABLE kelvo_geodatabase ADD COLUMN tables_seen INTEGER NOT NULL DEFAULT 0;)"));
-  ThrowIfFailed(connection.Execute(kOtherEdits));
+      ALTER TABLE kelvo_geodatabase ADD COLUMN tables_seen INTEGER NOT NULL DEFAULT 0;)");
+  connection.Execute(kOtherEdits);
   // Nobody knows any more which of the rows until now are other programs'.
-  ThrowIfFailed(connection.Execute("UPDATE kelvo_geodatabase SET seen = last_moment, format = ?", kCatalogueFormat));
+  connection.Execute("UPDATE kelvo_geodatabase SET seen = last_moment, format = ?", kCatalogueFormat);
 }
 
 void ListOurTables(SqliteConnection& connection) {
-  ThrowIfFailed(connection.Execute(kListOurTables));
-  ThrowIfFailed(connection.Execute(kHideOurTables));
+  connection.Execute(kListOurTables);
+  connection.Execute(kHideOurTables);
 }
 
 void RaiseCatalogueVersion(SqliteConnection& connection) {
   // By the clock, so that the next change does not repeat the version of one that was undone.
-  ThrowIfFailed(connection.Execute("UPDATE kelvo_geodatabase SET version = max(version + 1, ?)", NowMoment()));
+  connection.Execute("UPDATE kelvo_geodatabase SET version = max(version + 1, ?)", NowMoment());
 }
 
 void CreateGeodatabase(SqliteConnection& connection) {
   SqliteTransaction transaction(connection);
-  ThrowIfFailed(transaction.Begin());
-  ThrowIfFailed(connection.Execute(kGeoPackageCore));
+  connection.Execute(kGeoPackageCore);
   CreateCatalogueTables(connection);
   ListOurTables(connection);
   RaiseCatalogueVersion(connection);
-  ThrowIfFailed(transaction.Commit());
+  transaction.Commit();
 }
 
 }  // namespace kelvo::schema

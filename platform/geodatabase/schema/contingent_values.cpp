@@ -202,25 +202,24 @@ void WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
   for (const FieldGroup& group : info.fieldGroups) {
     WriteFieldNames(info, group, {}, writer);
     writer.Finish();
-    ThrowIfFailed(
-        connection.Execute("INSERT INTO kelvo_field_group(dataset, name, fields, restrictive) VALUES(?, ?, ?, ?)",
-                           info.id, group.name, writer.TakeText(), group.restrictive));
+    connection.Execute("INSERT INTO kelvo_field_group(dataset, name, fields, restrictive) VALUES(?, ?, ?, ?)", info.id,
+                       group.name, writer.TakeText(), group.restrictive);
     const int64_t id = connection.LastInsertId();
     for (const ContingentValue& value : group.values) {
       WriteEntries(info, group, value, {}, writer);
       writer.Finish();
-      ThrowIfFailed(connection.Execute(
+      connection.Execute(
           "INSERT INTO kelvo_contingent_value(field_group, subtype, contents, retired) VALUES(?, ?, ?, ?)", id,
-          value.subtype, writer.TakeText(), value.retired));
+          value.subtype, writer.TakeText(), value.retired);
     }
   }
 }
 
 void DeleteFieldGroups(SqliteConnection& connection, int32_t dataset) {
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       "DELETE FROM kelvo_contingent_value WHERE field_group IN (SELECT id FROM kelvo_field_group WHERE dataset = ?)",
-      dataset));
-  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_field_group WHERE dataset = ?", dataset));
+      dataset);
+  connection.Execute("DELETE FROM kelvo_field_group WHERE dataset = ?", dataset);
 }
 
 bool AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t subtype,

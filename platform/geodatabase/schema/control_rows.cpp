@@ -42,7 +42,7 @@ void WriteDefinition(SqliteConnection& connection, int32_t id, const Control& co
   for (const String& field : control.ruleFields) fields->Put(field);
   if (fields->Count() > 0) json->Put("ruleFields", fields);
   const String text = json->ToText();
-  ThrowIfFailed(connection.Execute("UPDATE kelvo_dataset SET definition = ? WHERE id = ?", text, id));
+  connection.Execute("UPDATE kelvo_dataset SET definition = ? WHERE id = ?", text, id);
 }
 
 }  // namespace
@@ -77,21 +77,21 @@ Control ReadControl(SqliteConnection& connection, int32_t id, std::string_view d
 }
 
 void WriteControl(SqliteConnection& connection, int32_t id, const Control& control) {
-  ThrowIfFailed(connection.Execute(kControlTables));
+  connection.Execute(kControlTables);
   DeleteControl(connection, id);
   for (const ControllerClass& member : control.classes) {
-    ThrowIfFailed(connection.Execute("INSERT INTO kelvo_controller_class VALUES(?, ?, ?, ?, ?, ?, ?, ?)", id,
-                                     member.classId, member.role, member.sourceId, member.usageType, member.sourceType,
-                                     member.parcelType, member.isLarge));
+    connection.Execute("INSERT INTO kelvo_controller_class VALUES(?, ?, ?, ?, ?, ?, ?, ?)", id, member.classId,
+                       member.role, member.sourceId, member.usageType, member.sourceType, member.parcelType,
+                       member.isLarge);
   }
   for (const NetworkTerminal& terminal : control.terminals) {
-    ThrowIfFailed(connection.Execute("INSERT INTO kelvo_network_terminal VALUES(?, ?, ?, ?)", id, terminal.sourceId,
-                                     terminal.id, terminal.name));
+    connection.Execute("INSERT INTO kelvo_network_terminal VALUES(?, ?, ?, ?)", id, terminal.sourceId, terminal.id,
+                       terminal.name);
   }
   for (const TopologyRule& rule : control.rules) {
-    ThrowIfFailed(connection.Execute(
-        "INSERT INTO kelvo_topology_rule VALUES(?1, ?2, ?3, ?4, nullif(?5, ?8), ?6, nullif(?7, ?8))", id, rule.id,
-        rule.kind, rule.classId, rule.subtype, rule.otherClassId, rule.otherSubtype, TopologyRule::kAllSubtypes));
+    connection.Execute("INSERT INTO kelvo_topology_rule VALUES(?1, ?2, ?3, ?4, nullif(?5, ?8), ?6, nullif(?7, ?8))", id,
+                       rule.id, rule.kind, rule.classId, rule.subtype, rule.otherClassId, rule.otherSubtype,
+                       TopologyRule::kAllSubtypes);
   }
   WriteDefinition(connection, id, control);
 }
@@ -99,7 +99,7 @@ void WriteControl(SqliteConnection& connection, int32_t id, const Control& contr
 void DeleteControl(SqliteConnection& connection, int32_t id) {
   if (!HasControlTables(connection)) return;
   for (const char* table : {"kelvo_controller_class", "kelvo_network_terminal", "kelvo_topology_rule"}) {
-    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE controller = ?", table), id));
+    connection.Execute(Format("DELETE FROM %s WHERE controller = ?", table), id);
   }
 }
 

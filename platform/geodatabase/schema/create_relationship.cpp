@@ -96,8 +96,8 @@ void TakeInTable(SchemaChange& change, const DatasetEntry& links, const DatasetE
   }
   PrepareForeignKey(change, links, originKey, &relationship->originForeignKey);
   PrepareForeignKey(change, links, destinationKey, &relationship->destinationForeignKey);
-  ThrowIfFailed(change.Connection().Execute("UPDATE kelvo_dataset SET type = ? WHERE id = ?",
-                                            DatasetType::RelationshipClass, links.id));
+  change.Connection().Execute("UPDATE kelvo_dataset SET type = ? WHERE id = ?", DatasetType::RelationshipClass,
+                              links.id);
   if (links.table->registration != Registration::NotVersioned) return;
   change.GetStore().History().Register(links.id, origin.table->registration);
 }
@@ -129,13 +129,13 @@ int32_t AddWithTable(SchemaChange& change, std::string_view name, const DatasetE
 }
 
 void WriteRelationshipRow(SqliteConnection& connection, int32_t id, const RelationshipInfo& info) {
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       "INSERT INTO kelvo_relationship(dataset, origin, destination, cardinality, composite, attachment, by_global_id, "
       "origin_key, origin_foreign_key, destination_key, destination_foreign_key, forward_label, backward_label) "
       "VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
       id, info.origin, info.destination, info.cardinality, info.composite, info.attachment, info.byGlobalId,
       info.originKey, info.originForeignKey, info.destinationKey, info.destinationForeignKey, info.forwardLabel,
-      info.backwardLabel));
+      info.backwardLabel);
 }
 
 }  // namespace

@@ -10,15 +10,15 @@ constexpr std::pair<std::string_view, std::string_view> kWiderTypes[] = {{"MULTI
                                                                          {"MULTIPOLYGON", "MULTISURFACE"}};
 
 void Announce(SqliteConnection& connection, std::string_view table, std::string_view column, std::string_view type) {
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       "CREATE TABLE IF NOT EXISTS gpkg_extensions(table_name TEXT, column_name TEXT, extension_name TEXT NOT NULL, "
       "definition TEXT NOT NULL, scope TEXT NOT NULL, CONSTRAINT ge_tce UNIQUE(table_name, column_name, "
-      "extension_name))"));
-  ThrowIfFailed(connection.Execute(
+      "extension_name))");
+  connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "SELECT ?1, ?2, ?3, 'http://www.geopackage.org/spec/#extension_geometry_types', 'read-write' "
       "WHERE NOT EXISTS (SELECT 1 FROM gpkg_extensions WHERE table_name = ?1 AND extension_name = ?3)",
-      table, column, Format("gpkg_geom_%s", type)));
+      table, column, Format("gpkg_geom_%s", type));
 }
 
 // Where the type of the column stands in a CREATE TABLE statement, however its name is quoted.
@@ -41,10 +41,7 @@ void Redeclare(SqliteConnection& connection, std::string_view table, std::string
   sql.replace(at, straight.size(), curved);
   WriteSchema(
       connection,
-      [&] {
-        ThrowIfFailed(connection.Execute("UPDATE sqlite_master SET sql = ? WHERE name = ? COLLATE NOCASE", sql, table));
-      },
-      "OFF");
+      [&] { connection.Execute("UPDATE sqlite_master SET sql = ? WHERE name = ? COLLATE NOCASE", sql, table); }, "OFF");
 }
 
 }  // namespace
@@ -62,10 +59,10 @@ void RegisterShapeType(SqliteConnection& connection, std::string_view table, std
   Announce(connection, table, column, type);
   for (const auto& [straight, curved] : kWiderTypes) {
     if (type != curved) continue;
-    ThrowIfFailed(
-        connection.Execute("UPDATE gpkg_geometry_columns SET geometry_type_name = ? "
-                           "WHERE table_name = ? COLLATE NOCASE AND upper(geometry_type_name) = ?",
-                           curved, table, straight));
+    connection.Execute(
+        "UPDATE gpkg_geometry_columns SET geometry_type_name = ? "
+        "WHERE table_name = ? COLLATE NOCASE AND upper(geometry_type_name) = ?",
+        curved, table, straight);
     if (connection.Changes() > 0) return Redeclare(connection, table, column, straight, curved);
   }
 }

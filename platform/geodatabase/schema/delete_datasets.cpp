@@ -51,10 +51,10 @@ void DeleteDataset(Store& store, const DatasetEntry& entry) {
 void DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
   DeleteClassRows(connection, id);
   for (const char* table : {"kelvo_relationship", "kelvo_class_state", "kelvo_reserved_ids"}) {
-    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id));
+    connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id);
   }
   DeleteControl(connection, id);
-  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id));
+  connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id);
 }
 
 void DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains) {

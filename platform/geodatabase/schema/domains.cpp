@@ -14,29 +14,28 @@ void ReadCodes(FileReader& file, Domain* domain) {
 }
 
 void WriteCodes(SqliteConnection& connection, const Domain& domain) {
-  ThrowIfFailed(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", domain.name));
+  connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", domain.name);
   SqliteStatement insert(connection, "INSERT INTO kelvo_domain_code(domain, position, name, code) VALUES(?, ?, ?, ?)");
   for (size_t i = 0; i < domain.codes.size(); ++i) {
-    ThrowIfFailed(insert.Bind(domain.name, i, domain.codes[i].name));
+    insert.Bind(domain.name, i, domain.codes[i].name);
     BindValue(insert, 4, domain.codes[i].code, domain.fieldType);
-    ThrowIfFailed(insert.Run());
+    insert.Run();
   }
 }
 
 // From the rows just written. GeoPackage knows no open end; 9e999 is SQLite's infinity.
 void WriteConstraint(SqliteConnection& connection, const Domain& domain) {
-  ThrowIfFailed(
-      connection.Execute("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?", ToLower(domain.name)));
+  connection.Execute("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?", ToLower(domain.name));
   const String name = ConstraintName(domain);
   if (name.empty()) return;
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       domain.type == DomainType::Range
           ? "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, min, min_is_inclusive, max, "
             "max_is_inclusive, description) SELECT ?, 'range', coalesce(low, -9e999), 1, coalesce(high, 9e999), 1, "
             "description FROM kelvo_domain WHERE name = ?"
           : "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, value, description) "
             "SELECT ?, 'enum', code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position",
-      name, domain.name));
+      name, domain.name);
 }
 
 }  // namespace
@@ -68,7 +67,7 @@ void WriteDomainRows(SqliteConnection& connection, const Domain& domain) {
       domain.name, domain.type, domain.fieldType, domain.description, domain.split, domain.merge);
   BindValue(insert, 7, domain.low, domain.fieldType);
   BindValue(insert, 8, domain.high, domain.fieldType);
-  ThrowIfFailed(insert.Run());
+  insert.Run();
   WriteCodes(connection, domain);
   WriteConstraint(connection, domain);
 }
@@ -89,12 +88,12 @@ void DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> 
   if (!usedBefore.empty()) used = UsedDomains(connection);
   for (const String& name : usedBefore) {
     if (std::ranges::count(used, name) > 0) continue;
-    ThrowIfFailed(connection.Execute("DELETE FROM kelvo_domain WHERE name = ?", name));
-    ThrowIfFailed(connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", name));
-    ThrowIfFailed(
-        connection.Execute("DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?1 "
-                           "AND NOT EXISTS (SELECT 1 FROM gpkg_data_columns WHERE constraint_name = ?1)",
-                           ToLower(name)));
+    connection.Execute("DELETE FROM kelvo_domain WHERE name = ?", name);
+    connection.Execute("DELETE FROM kelvo_domain_code WHERE domain = ?", name);
+    connection.Execute(
+        "DELETE FROM gpkg_data_column_constraints WHERE constraint_name = ?1 "
+        "AND NOT EXISTS (SELECT 1 FROM gpkg_data_columns WHERE constraint_name = ?1)",
+        ToLower(name));
   }
 }
 

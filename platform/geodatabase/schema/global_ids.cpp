@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "base/sqlite_query.h"
+#include "base/sqlite.h"
 #include "geodatabase/schema/schema_batch.h"
 
 namespace kelvo::schema {
@@ -71,9 +71,12 @@ class RisingGuids {
 };
 
 void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
-  sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
-  const HRESULT result = connection.Execute(sql);
-  sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, 1, nullptr);
+  const auto enable = [&](int on) {
+    sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, on, nullptr);
+  };
+  enable(0);
+  const HRESULT result = Guarded([&] { connection.Execute(sql); });
+  enable(1);
   ThrowIfFailed(result);
 }
 
@@ -81,9 +84,9 @@ void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) 
 // because triggers are made afterwards.
 void DropComputedDefault(SqliteConnection& connection, std::string_view table) {
   WriteSchema(connection, [&] {
-    ThrowIfFailed(connection.Execute(
+    connection.Execute(
         "UPDATE sqlite_master SET sql = replace(sql, ?1, '') WHERE name = ?2 COLLATE NOCASE AND instr(sql, ?1)",
-        " NOT NULL DEFAULT " + String(kFormerDefault), table));
+        " NOT NULL DEFAULT " + String(kFormerDefault), table);
   });
 }
 
@@ -124,9 +127,9 @@ void OfferRisingGuids(SqliteConnection& connection, std::string_view table, cons
     }
   };
   const auto release = [](void* guids) { delete static_cast<RisingGuids*>(guids); };
-  ThrowIfFailed(SqliteResult(sqlite3_create_function_v2(connection.Handle(), kNextGuidFunction, 0, SQLITE_UTF8,
-                                                        new RisingGuids(secret, rows), next, nullptr, nullptr, release),
-                             connection.Handle()));
+  CheckSqlite(sqlite3_create_function_v2(connection.Handle(), kNextGuidFunction, 0, SQLITE_UTF8,
+                                         new RisingGuids(secret, rows), next, nullptr, nullptr, release),
+              connection.Handle());
 }
 
 void FormGuids(SqliteConnection& connection, std::string_view table, const Field& field) {
@@ -144,8 +147,8 @@ void MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
   const String column = QuoteName(info.fields[info.globalId].name);
   DropComputedDefault(connection, entry.tableName);
   // An id that differs from another in its form alone must not keep the file from being edited.
-  ThrowIfFailed(connection.Execute(Format("UPDATE OR IGNORE %s SET %s = %s WHERE %s", QuoteName(entry.tableName),
-                                          column, InOurFormOr(column, kNewGuid), LacksGlobalId(column))));
+  connection.Execute(Format("UPDATE OR IGNORE %s SET %s = %s WHERE %s", QuoteName(entry.tableName), column,
+                            InOurFormOr(column, kNewGuid), LacksGlobalId(column)));
   CreateGlobalIdTriggers(connection, info, entry.tableName);
 }
 

@@ -42,12 +42,12 @@ void MakeObjectId(TableInfo* info, int position) {
 // program's expression may call functions that we lack.
 bool ShowsGenerated(SqliteConnection& connection, const DatasetEntry& entry, std::string_view column) {
   if (entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return false;
-  SqliteStatement probe;
-  if (Succeeded(connection.Prepare("SELECT " + QuoteName(column) + " FROM " + QuoteName(entry.tableName), &probe))) {
+  try {
+    SqliteStatement(connection, "SELECT " + QuoteName(column) + " FROM " + QuoteName(entry.tableName));
     return true;
+  } catch (const HResultError&) {
+    return false;
   }
-  ClearErrorInfo();
-  return false;
 }
 
 // By some of their cells. A computed column of a view has no declared type, and CREATE TABLE AS writes none but NUM for
@@ -65,7 +65,7 @@ void ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry, s
         facts.empty() ? "SELECT" : ",", QuoteName((*fields)[field].name), kDay);
   }
   SqliteStatement cells(connection, facts + " FROM (SELECT * FROM " + QuoteName(entry.tableName) + " LIMIT 200)");
-  ThrowIfFailed(cells.Step());
+  cells.Next();
   int column = 0;
   for (const int field : untyped) {
     const auto is = [&](int fact) { return cells.Integer(column + fact) != 0; };

@@ -32,14 +32,13 @@ StoredTables ReadTables(SqliteConnection& connection) {
 }
 
 void AddColumnNow(SqliteConnection& connection, const String& table, const String& definition) {
-  ThrowIfFailed(connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteName(table), definition)));
+  connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s", QuoteName(table), definition));
 }
 
 // SQLite writes the new definition itself, in a database that has no other table.
 String Redefine(SqliteConnection& scratch, const String& name, const std::vector<String>& columns, const String& sql) {
   SqliteTransaction transaction(scratch);
-  ThrowIfFailed(transaction.Begin());
-  ThrowIfFailed(scratch.Execute(sql));
+  scratch.Execute(sql);
   for (const String& column : columns) AddColumnNow(scratch, name, column);
   std::optional<String> defined = scratch.QueryValue<String>(
       "SELECT sql FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", name);
@@ -89,21 +88,20 @@ void SchemaBatch::MakeTables() {
       INSERT INTO temp.kelvo_schema SELECT type, name, tbl_name, rootpage, sql FROM main.sqlite_master ORDER BY rowid;
       DELETE FROM main.sqlite_master WHERE rowid > 0;)";
   SqliteTransaction whole(m_connection);
-  ThrowIfFailed(whole.Begin());
-  ThrowIfFailed(m_connection.Execute(R"(
+  m_connection.Execute(R"(
       CREATE TEMP TABLE kelvo_schema(type, name, tbl_name, rootpage, sql);
       INSERT INTO temp.kelvo_schema(rowid, type, name, tbl_name, rootpage, sql)
         SELECT rowid, type, name, tbl_name, rootpage, sql FROM main.sqlite_master;
-      DELETE FROM main.sqlite_master WHERE rowid > 0;)"));
+      DELETE FROM main.sqlite_master WHERE rowid > 0;)");
   for (const String& tables : std::exchange(m_tables, {})) {
-    ThrowIfFailed(m_connection.Execute(tables));
-    ThrowIfFailed(m_connection.Execute(kPutAside));
+    m_connection.Execute(tables);
+    m_connection.Execute(kPutAside);
   }
-  ThrowIfFailed(m_connection.Execute(R"(
+  m_connection.Execute(R"(
       INSERT INTO main.sqlite_master(rowid, type, name, tbl_name, rootpage, sql)
         SELECT rowid, type, name, tbl_name, rootpage, sql FROM temp.kelvo_schema;
-      DROP TABLE temp.kelvo_schema;)"));
-  ThrowIfFailed(whole.Commit());
+      DROP TABLE temp.kelvo_schema;)");
+  whole.Commit();
 }
 
 void SchemaBatch::Flush() {
@@ -119,7 +117,7 @@ void SchemaBatch::Flush() {
   StoredTables tables;
   if (!columns.empty() || !exchanges.empty()) tables = ReadTables(m_connection);
   SqliteConnection scratch;
-  if (!columns.empty()) ThrowIfFailed(scratch.Open(":memory:", SqliteOpen::create));
+  if (!columns.empty()) scratch.Open(":memory:", SqliteOpen::create);
   std::vector<const StoredTable*> changed;
   for (const auto& [name, definitions] : columns) {
     StoredTable& table = tables[name];
@@ -143,19 +141,19 @@ void SchemaBatch::Flush() {
   const int64_t version = QueryNumber(m_connection, "PRAGMA schema_version");
   WriteSchema(m_connection, [&] {
     SqliteStatement rewrite(m_connection, "UPDATE sqlite_master SET name = ?, sql = ? WHERE rowid = ?");
-    for (const SchemaRow& row : rows) ThrowIfFailed(rewrite.Run(row.name, row.sql, row.row));
+    for (const SchemaRow& row : rows) rewrite.Run(row.name, row.sql, row.row);
     SqliteStatement update(m_connection, "UPDATE sqlite_master SET rootpage = ?, sql = ? WHERE rowid = ?");
-    for (const StoredTable* table : changed) ThrowIfFailed(update.Run(table->rootPage, table->sql, table->row));
+    for (const StoredTable* table : changed) update.Run(table->rootPage, table->sql, table->row);
     SqliteStatement insert(m_connection, "INSERT INTO sqlite_master VALUES('trigger', ?, ?, 0, ?)");
-    for (const Trigger& trigger : triggers) ThrowIfFailed(insert.Run(trigger.name, trigger.table, trigger.sql));
+    for (const Trigger& trigger : triggers) insert.Run(trigger.name, trigger.table, trigger.sql);
     // Other connections read the schema again when this number has changed.
-    ThrowIfFailed(m_connection.Execute(Format("PRAGMA schema_version = %d", version + 1)));
+    m_connection.Execute(Format("PRAGMA schema_version = %d", version + 1));
   });
 }
 
 void CreateTables(SqliteConnection& connection, std::string_view sql) {
   SchemaBatch* const batch = SchemaBatch::On(connection);
-  if (!batch) return ThrowIfFailed(connection.Execute(sql));
+  if (!batch) return connection.Execute(sql);
   batch->m_tables.emplace_back(sql);
 }
 
@@ -168,7 +166,7 @@ void AddColumn(SqliteConnection& connection, const String& table, const String& 
 
 void CreateTriggers(SqliteConnection& connection, std::string_view table, std::string_view sql) {
   SchemaBatch* const batch = SchemaBatch::On(connection);
-  if (!batch) return ThrowIfFailed(connection.Execute(sql));
+  if (!batch) return connection.Execute(sql);
   for (String& statement : SplitStatements(sql)) {
     String name = NameOfTrigger(statement);
     batch->m_triggerPlaces[name] = batch->m_triggers.size();
@@ -181,7 +179,7 @@ void DropTrigger(SqliteConnection& connection, const String& name) {
   if (batch) {
     if (const auto noted = batch->m_triggerPlaces.extract(name)) batch->m_triggers[noted.mapped()].sql.clear();
   }
-  ThrowIfFailed(connection.Execute("DROP TRIGGER IF EXISTS " + QuoteName(name)));
+  connection.Execute("DROP TRIGGER IF EXISTS " + QuoteName(name));
 }
 
 void ExchangePages(SqliteConnection& connection, const String& one, const String& other) {

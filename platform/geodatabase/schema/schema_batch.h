@@ -62,9 +62,9 @@ class SchemaBatch {
 // Lets `work` write to sqlite_master. With "RESET" at the end the connection reads its schema again.
 template <class F>
 void WriteSchema(SqliteConnection& connection, F&& work, std::string_view end = "RESET") {
-  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = ON"));
+  connection.Execute("PRAGMA writable_schema = ON");
   const HRESULT written = Guarded(work);
-  ThrowIfFailed(connection.Execute("PRAGMA writable_schema = " + String(end)));
+  connection.Execute("PRAGMA writable_schema = " + String(end));
   ThrowIfFailed(written);
 }
 

@@ -97,11 +97,11 @@ void SchemaChange::ForgetDroppedClass(std::string_view name) const {
 int32_t SchemaChange::AddDataset(const DatasetEntry& entry) {
   ForgetDroppedClass(entry.name);
   const String reference = ReferenceText(entry.reference);
-  ThrowIfFailed(Connection().Execute(
+  Connection().Execute(
       "INSERT INTO kelvo_dataset(guid, name, table_name, type, parent, spatial_reference, definition) "
       "VALUES(?, ?, ?, ?, ?, ?, ?)",
       GuidText(NewGuid()), entry.name, UnlessEmpty(entry.tableName), entry.type, entry.parent, UnlessEmpty(reference),
-      UnlessEmpty(entry.definition)));
+      UnlessEmpty(entry.definition));
   return static_cast<int32_t>(Connection().LastInsertId());
 }
 
@@ -121,7 +121,7 @@ int32_t SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* refer
   plan.id = AddDataset(entry);
   CreateRealTable(Connection(), plan, entry.reference, spatialIndex);
   DescribeClass(plan.name, plan, false);
-  ThrowIfFailed(Connection().Execute("INSERT INTO kelvo_class_state(dataset, row_count) VALUES(?, 0)", plan.id));
+  Connection().Execute("INSERT INTO kelvo_class_state(dataset, row_count) VALUES(?, 0)", plan.id);
   GetStore().History().Register(plan.id, plan.registration);
   return plan.id;
 }

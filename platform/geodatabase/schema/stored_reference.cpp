@@ -1,6 +1,6 @@
 #include "geodatabase/schema/stored_reference.h"
 
-#include "base/sqlite_query.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/schema/catalogue.h"
@@ -91,11 +91,11 @@ int32_t WriteSrs(SqliteConnection& connection, ISpatialReference* reference) {
                   "ELSE (SELECT max(?2, coalesce(max(srs_id), 0) + 1) FROM gpkg_spatial_ref_sys) END",
                   code, kFirstOwnSrs));
   const bool hasWkt2 = HasWkt2Column(connection);
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       Format("INSERT INTO gpkg_spatial_ref_sys(srs_name, srs_id, organization, organization_coordsys_id, definition%s) "
              "VALUES(?, ?, ?, ?, ?%s)",
              hasWkt2 ? ", definition_12_063" : "", hasWkt2 ? ", 'undefined'" : ""),
-      reference->Name(), srsId, code > 0 ? "EPSG" : "NONE", code > 0 ? code : srsId, definition));
+      reference->Name(), srsId, code > 0 ? "EPSG" : "NONE", code > 0 ? code : srsId, definition);
   return srsId;
 }
 

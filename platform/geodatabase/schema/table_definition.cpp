@@ -177,9 +177,9 @@ std::vector<UniqueIndex> ReadUniqueIndexes(SqliteConnection& connection, std::st
 // The names that SQLite itself gives to the indexes of the constraints, by their columns.
 std::map<String, String> NamesOfConstraints(std::string_view definition, std::string_view table) {
   SqliteConnection scratch;
-  ThrowIfFailed(scratch.Open(":memory:", SqliteOpen::create));
+  scratch.Open(":memory:", SqliteOpen::create);
   RegisterStoreFunctions(scratch.Handle());
-  ThrowIfFailed(scratch.Execute(definition));
+  scratch.Execute(definition);
   std::map<String, String> names;
   for (const UniqueIndex& index : ReadUniqueIndexes(scratch, table)) names.emplace(index.columns, index.name);
   return names;
@@ -300,9 +300,8 @@ bool MakeKeyRising(SqliteConnection& connection, std::string_view table) {
   SchemaBatch atOnce(connection);
   RewriteSchema(connection, {*std::move(definition)});
   atOnce.Flush();
-  ThrowIfFailed(
-      connection.Execute(Format("INSERT INTO sqlite_sequence(name, seq) SELECT %s, ifnull(max(rowid), 0) FROM %s",
-                                QuoteText(table), QuoteName(table))));
+  connection.Execute(Format("INSERT INTO sqlite_sequence(name, seq) SELECT %s, ifnull(max(rowid), 0) FROM %s",
+                            QuoteText(table), QuoteName(table)));
   return true;
 }
 

@@ -94,29 +94,28 @@ void CreateSpatialTriggers(SqliteConnection& connection, const String& table, co
 void CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
   const String& column = plan.fields[plan.shape].name;
   const String name = SpatialIndexName(plan.name, column);
-  ThrowIfFailed(
-      connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)"));
+  connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)");
   CreateSpatialTriggers(connection, plan.name, name, column, plan.fields[plan.objectId].name);
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
-      plan.name, column));
+      plan.name, column);
 }
 
 void ListInGeoPackage(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
   std::optional<int32_t> srsId;
   if (plan.shape >= 0) srsId = WriteSrs(connection, reference);
   // Identifiers are unique, aliases need not be.
-  ThrowIfFailed(
-      connection.Execute("INSERT INTO gpkg_contents(table_name, data_type, identifier, srs_id) VALUES(?1, ?2, "
-                         "(SELECT ?3 WHERE NOT EXISTS (SELECT 1 FROM gpkg_contents WHERE identifier = ?3)), ?4)",
-                         plan.name, srsId ? "features" : "attributes", plan.alias, srsId));
+  connection.Execute(
+      "INSERT INTO gpkg_contents(table_name, data_type, identifier, srs_id) VALUES(?1, ?2, "
+      "(SELECT ?3 WHERE NOT EXISTS (SELECT 1 FROM gpkg_contents WHERE identifier = ?3)), ?4)",
+      plan.name, srsId ? "features" : "attributes", plan.alias, srsId);
   if (!srsId) return;
   const Field& shape = plan.fields[plan.shape];
-  ThrowIfFailed(
-      connection.Execute("INSERT INTO gpkg_geometry_columns(table_name, column_name, geometry_type_name, srs_id, z, m) "
-                         "VALUES(?, ?, ?, ?, ?, ?)",
-                         plan.name, shape.name, ColumnType(shape), srsId, shape.hasZ, shape.hasM));
+  connection.Execute(
+      "INSERT INTO gpkg_geometry_columns(table_name, column_name, geometry_type_name, srs_id, z, m) "
+      "VALUES(?, ?, ?, ?, ?, ?)",
+      plan.name, shape.name, ColumnType(shape), srsId, shape.hasZ, shape.hasM);
 }
 
 // See MendDefinition.
@@ -133,8 +132,8 @@ void CreateIndex(SqliteConnection& connection, const String& table, const Fields
                        name) != 0;
   };
   for (int number = 2; isTaken(); ++number) name = Format("%s_%d", wanted, number);
-  ThrowIfFailed(connection.Execute(Format("CREATE %sINDEX %s ON %s(%s)", index.unique ? "UNIQUE " : "", QuoteName(name),
-                                          QuoteName(table), ColumnList(columns, "", index.ascending ? "" : " DESC"))));
+  connection.Execute(Format("CREATE %sINDEX %s ON %s(%s)", index.unique ? "UNIQUE " : "", QuoteName(name),
+                            QuoteName(table), ColumnList(columns, "", index.ascending ? "" : " DESC")));
 }
 
 bool HasIndex(const TableInfo& info, const std::vector<String>& columns, bool unique) {
@@ -149,10 +148,10 @@ void CreateFullTextIndex(SqliteConnection& connection, const String& table, cons
   std::vector<String> names = NamesOf(plan.fields, plan.fullText);
   const String columns = ColumnList(names);
   names.push_back(plan.fields[plan.objectId].name);
-  ThrowIfFailed(
-      connection.Execute(Format("CREATE VIRTUAL TABLE %1 USING fts5(%2, content=%3, content_rowid=%4, "
-                                "tokenize='unicode61 remove_diacritics 2'); INSERT INTO %1(%1) VALUES('rebuild')",
-                                index, columns, QuoteText(table), QuoteText(names.back()))));
+  connection.Execute(
+      Format("CREATE VIRTUAL TABLE %1 USING fts5(%2, content=%3, content_rowid=%4, "
+             "tokenize='unicode61 remove_diacritics 2'); INSERT INTO %1(%1) VALUES('rebuild')",
+             index, columns, QuoteText(table), QuoteText(names.back())));
   const String enter = Format("INSERT INTO %1(%2, rowid) VALUES(%3)", index, columns, ColumnList(names, "NEW."));
   const String remove =
       Format("INSERT INTO %1(%1, %2, rowid) VALUES('delete', %3)", index, columns, ColumnList(names, "OLD."));
@@ -164,7 +163,7 @@ void DropFullTextIndex(SqliteConnection& connection, const DatasetEntry& entry) 
   for (const TriggerRow& trigger : kFullTextTriggers) {
     DropTrigger(connection, index + "_" + trigger.suffix);
   }
-  ThrowIfFailed(connection.Execute("DROP TABLE IF EXISTS " + index));
+  connection.Execute("DROP TABLE IF EXISTS " + index);
 }
 
 void GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
@@ -181,7 +180,7 @@ void GiveGlobalIds(SqliteConnection& connection, const DatasetEntry& present, co
 void LeaveLists(SqliteConnection& connection, std::string_view table) {
   for (const char* list : kListsOfTables) {
     if (!HasTable(connection, list)) continue;
-    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE table_name = ? COLLATE NOCASE", list), table));
+    connection.Execute(Format("DELETE FROM %s WHERE table_name = ? COLLATE NOCASE", list), table);
   }
 }
 
@@ -193,7 +192,7 @@ void ClearTraces(SqliteConnection& connection, const String& table) {
         "SELECT name FROM sqlite_master WHERE type = 'table' AND name IN (SELECT 'rtree_' || table_name || '_' || "
         "column_name FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE)",
         table);
-    if (index) ThrowIfFailed(connection.Execute("DROP TABLE " + QuoteName(*index)));
+    if (index) connection.Execute("DROP TABLE " + QuoteName(*index));
   }
   LeaveLists(connection, table);
 }
@@ -210,7 +209,7 @@ void CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpati
   for (const Index& index : plan.indexes) {
     if (IsConstraint(index)) columns[index.fields[0]] += " UNIQUE";
   }
-  ThrowIfFailed(connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", "))));
+  connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", ")));
   ListInGeoPackage(connection, plan, reference);
   CreateGlobalIdTriggers(connection, plan, plan.name);
   if (plan.shape >= 0 && spatialIndex == SpatialIndex::forShapes) CreateSpatialIndex(connection, plan);
@@ -255,9 +254,9 @@ void AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present
 
 void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
   DropFullTextIndex(connection, entry);
-  ThrowIfFailed(connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteName(entry.tableName)));
+  connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteName(entry.tableName));
   if (!entry.spatialIndex.empty()) {
-    ThrowIfFailed(connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex)));
+    connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex));
   }
   LeaveLists(connection, entry.tableName);
 }
@@ -274,21 +273,20 @@ void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, 
       triggers.emplace_back(row.Text(0));
     }
     for (const String& trigger : triggers) DropTrigger(connection, trigger);
-    ThrowIfFailed(
-        connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(entry.spatialIndex), QuoteName(index))));
+    connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(entry.spatialIndex), QuoteName(index)));
   }
-  ThrowIfFailed(connection.Execute(
-      Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(table), QuoteName(before), QuoteName(name))));
+  connection.Execute(
+      Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(table), QuoteName(before), QuoteName(name)));
   if (!entry.spatialIndex.empty()) {
     const String& key = entry.table->fields[entry.table->objectId].name;
     CreateSpatialTriggers(connection, table, index, name, key);
   }
   for (const char* list : {"gpkg_geometry_columns", "gpkg_extensions"}) {
     if (!HasTable(connection, list)) continue;
-    ThrowIfFailed(connection.Execute(Format("UPDATE %s SET column_name = ?3 WHERE table_name = ?1 COLLATE NOCASE "
-                                            "AND column_name = ?2 COLLATE NOCASE",
-                                            list),
-                                     table, before, name));
+    connection.Execute(Format("UPDATE %s SET column_name = ?3 WHERE table_name = ?1 COLLATE NOCASE "
+                              "AND column_name = ?2 COLLATE NOCASE",
+                              list),
+                       table, before, name);
   }
 }
 

@@ -18,7 +18,7 @@ NullableText NameOf(const DomainPtr& domain) { return UnlessEmpty(domain ? domai
 
 void WriteDatasetRow(SqliteConnection& connection, const TableInfo& info) {
   const Tracking& tracking = info.tracking;
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       "UPDATE kelvo_dataset SET (parent, alias, model_name, feature_type, class_id, extension_id, global_id_field, "
       "length_field, area_field, subtype_field, default_subtype, cogo, editable, source, creator_field, created_field, "
       "editor_field, edited_field, tracking_utc) = (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) "
@@ -26,8 +26,7 @@ void WriteDatasetRow(SqliteConnection& connection, const TableInfo& info) {
       info.parent, info.alias, info.modelName, info.featureType, GuidText(info.classId), GuidText(info.extensionId),
       NameOf(info, info.globalId), NameOf(info, info.length), NameOf(info, info.area), NameOf(info, info.subtypeField),
       info.defaultSubtype, info.cogo, info.editable, UnlessEmpty(info.source), UnlessEmpty(tracking.creator),
-      UnlessEmpty(tracking.created), UnlessEmpty(tracking.editor), UnlessEmpty(tracking.edited), tracking.utc,
-      info.id));
+      UnlessEmpty(tracking.created), UnlessEmpty(tracking.editor), UnlessEmpty(tracking.edited), tracking.utc, info.id);
 }
 
 void WriteFields(SqliteConnection& connection, const TableInfo& info) {
@@ -37,11 +36,10 @@ void WriteFields(SqliteConnection& connection, const TableInfo& info) {
       "editable, required, geometry_type, domain, default_value) VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)");
   for (int i = 0; i < info.fields.Count(); ++i) {
     const Field& field = info.fields[i];
-    ThrowIfFailed(insert.Bind(info.id, field.name, i, field.type, field.alias, field.modelName, field.length,
-                              field.precision, field.scale, field.nullable, field.editable, field.required,
-                              field.geometryType, NameOf(field.domain)));
+    insert.Bind(info.id, field.name, i, field.type, field.alias, field.modelName, field.length, field.precision,
+                field.scale, field.nullable, field.editable, field.required, field.geometryType, NameOf(field.domain));
     BindValue(insert, 15, field.defaultValue, field.type);
-    ThrowIfFailed(insert.Run());
+    insert.Run();
   }
 }
 
@@ -51,18 +49,17 @@ void WriteSubtypeFields(SqliteConnection& connection, const TableInfo& info, con
   for (int i = 0; i < info.fields.Count(); ++i) {
     const bool hasDomain = subtype.domains.contains(i), hasDefault = subtype.defaults.contains(i);
     if (!hasDomain && !hasDefault) continue;
-    ThrowIfFailed(
-        insert.Bind(info.id, subtype.code, info.fields[i].name, NameOf(hasDomain ? subtype.domains.at(i) : nullptr)));
+    insert.Bind(info.id, subtype.code, info.fields[i].name, NameOf(hasDomain ? subtype.domains.at(i) : nullptr));
     BindValue(insert, 5, hasDefault ? subtype.defaults.at(i) : Variant(), info.fields[i].type);
-    ThrowIfFailed(insert.Run());
+    insert.Run();
   }
 }
 
 void WriteSubtypes(SqliteConnection& connection, const TableInfo& info) {
   int position = 0;
   for (const Subtype& subtype : info.subtypes) {
-    ThrowIfFailed(connection.Execute("INSERT INTO kelvo_subtype(dataset, position, code, name) VALUES(?, ?, ?, ?)",
-                                     info.id, position++, subtype.code, subtype.name));
+    connection.Execute("INSERT INTO kelvo_subtype(dataset, position, code, name) VALUES(?, ?, ?, ?)", info.id,
+                       position++, subtype.code, subtype.name);
     WriteSubtypeFields(connection, info, subtype);
   }
 }
@@ -71,35 +68,35 @@ void WriteSubtypes(SqliteConnection& connection, const TableInfo& info) {
 void WriteRules(SqliteConnection& connection, const TableInfo& info) {
   int position = 0;
   for (const AttributeRule& rule : info.rules) {
-    ThrowIfFailed(connection.Execute(
+    connection.Execute(
         "INSERT INTO kelvo_rule(id, dataset, position, guid, name, kind, events, field, subtype, expression, message, "
         "severity, enabled) VALUES((SELECT ?1 WHERE ?1 > 0 AND ?1 NOT IN (SELECT id FROM kelvo_rule)), "
         "?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
         rule.id, info.id, position++, GuidText(rule.guid == kNullGuid ? NewGuid() : rule.guid), rule.name, rule.kind,
         rule.events, NameOf(info, rule.field), rule.subtype, rule.expression, rule.message, rule.severity,
-        rule.enabled));
+        rule.enabled);
   }
 }
 
 // Rows that another program wrote keep their descriptions and patterns.
 void WriteDataColumns(SqliteConnection& connection, std::string_view table, const TableInfo& info) {
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       "UPDATE gpkg_data_columns SET name = NULL, title = NULL, constraint_name = (SELECT constraint_name "
       "FROM gpkg_data_column_constraints c WHERE c.constraint_name = gpkg_data_columns.constraint_name "
       "AND constraint_type = 'glob') WHERE table_name = ?",
-      table));
+      table);
   // Programs show `name`, which must be unique in its table.
   std::set<String> shownNames;
   for (const Field& field : info.fields) {
     const NullableText alias = UnlessEmpty(field.alias == field.name ? "" : field.alias);
     const NullableText constraint = UnlessEmpty(field.domain ? ConstraintName(*field.domain) : "");
     if (!alias && !constraint) continue;
-    ThrowIfFailed(connection.Execute("INSERT OR IGNORE INTO gpkg_data_columns(table_name, column_name) VALUES(?, ?)",
-                                     table, field.name));
-    ThrowIfFailed(connection.Execute(
+    connection.Execute("INSERT OR IGNORE INTO gpkg_data_columns(table_name, column_name) VALUES(?, ?)", table,
+                       field.name);
+    connection.Execute(
         "UPDATE gpkg_data_columns SET name = ?, title = ?, constraint_name = coalesce(?, constraint_name) "
         "WHERE table_name = ? AND column_name = ?",
-        alias && shownNames.insert(*alias).second ? alias : std::nullopt, alias, constraint, table, field.name));
+        alias && shownNames.insert(*alias).second ? alias : std::nullopt, alias, constraint, table, field.name);
   }
 }
 
@@ -117,7 +114,7 @@ void WriteClassRows(SqliteConnection& connection, std::string_view table, const 
 
 void DeleteClassRows(SqliteConnection& connection, int32_t dataset) {
   for (const char* table : {"kelvo_field", "kelvo_subtype", "kelvo_subtype_field", "kelvo_rule"}) {
-    ThrowIfFailed(connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), dataset));
+    connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), dataset);
   }
   DeleteFieldGroups(connection, dataset);
 }

@@ -130,7 +130,7 @@ template <class State>
 void Register(sqlite3* connection, const char* name, int arguments) {
   const int result = sqlite3_create_window_function(connection, name, arguments, SQLITE_UTF8 | SQLITE_DETERMINISTIC,
                                                     nullptr, Step<State>, Final<State>, Value<State>, Inverse, nullptr);
-  ThrowIfFailed(SqliteResult(result, connection));
+  CheckSqlite(result, connection);
 }
 
 }  // namespace

@@ -53,10 +53,10 @@ void Confine(SqliteConnection& connection, const String& file, int64_t* stepsLef
   sqlite3* const handle = connection.Handle();
   sqlite3_progress_handler(handle, kStepsPerLook, HasRunOut, stepsLeft);
   for (const auto& [option, on] : kSwitches) {
-    ThrowIfFailed(SqliteResult(sqlite3_db_config(handle, option, int{on}, nullptr), handle));
+    CheckSqlite(sqlite3_db_config(handle, option, int{on}, nullptr), handle);
   }
-  ThrowIfFailed(SqliteResult(sqlite3_drop_modules(handle, nullptr), handle));
-  ThrowIfFailed(connection.Execute("PRAGMA cell_size_check = ON"));
+  CheckSqlite(sqlite3_drop_modules(handle, nullptr), handle);
+  connection.Execute("PRAGMA cell_size_check = ON");
   RefuseViewsInCatalogue(connection);
   RefusePartOfPage(connection, size);
 }

@@ -163,7 +163,7 @@ class IdCursor final : public Cursor {
     while (m_next < m_ids.size()) {
       *id = m_ids[m_next++];
       statement->Reset();
-      ThrowIfFailed(statement->BindAt(sqlite3_bind_parameter_count(statement->Handle()), *id));
+      statement->BindAt(sqlite3_bind_parameter_count(statement->Handle()), *id);
       if (!statement->Next()) continue;
       const Cell* cells = m_reader.Read(*statement);
       m_reader.Detach();

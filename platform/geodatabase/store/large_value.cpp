@@ -48,14 +48,14 @@ std::vector<Place> FindPlaces(Table& table, int64_t id, std::string_view field) 
 }
 
 Blob MakeRoom(SqliteConnection& connection, const Place& place, uint64_t size) {
-  ThrowIfFailed(connection.Execute(
+  connection.Execute(
       Format("UPDATE %s SET %s = zeroblob(?) WHERE rowid = ?", QuoteName(place.table), QuoteName(place.column)), size,
-      place.row));
+      place.row);
   sqlite3_blob* opened = nullptr;
   const int result =
       sqlite3_blob_open(connection.Handle(), "main", place.table.c_str(), place.column.c_str(), place.row, 1, &opened);
   Blob blob(opened, sqlite3_blob_close);
-  ThrowIfFailed(SqliteResult(result, connection.Handle()));
+  CheckSqlite(result, connection.Handle());
   return blob;
 }
 
@@ -70,13 +70,13 @@ void WriteLargeValue(Table& table, int64_t id, std::string_view field, uint64_t 
     for (const Place& place : places) blobs.push_back(MakeRoom(connection, place, size));
   }
   for (uint64_t written = 0; written < size;) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     const std::string_view piece = next();
     if (piece.empty() || piece.size() > size - written) Fail(E_FAIL, "The file has changed its length.");
     for (const Blob& blob : blobs) {
       const int result =
           sqlite3_blob_write(blob.get(), piece.data(), static_cast<int>(piece.size()), static_cast<int>(written));
-      ThrowIfFailed(SqliteResult(result, connection.Handle()));
+      CheckSqlite(result, connection.Handle());
     }
     written += piece.size();
   }

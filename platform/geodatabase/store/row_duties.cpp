@@ -87,7 +87,7 @@ void MeasureAgain(Table& table, const WritePlan& plan, int64_t id, RowValues* ro
     CachedStatement statement = table.GetStore().Prepare(sql);
     BindCell(*statement, 1, now);
     BindCell(*statement, 2, Cell::OfInt(id));
-    ThrowIfFailed(statement->Run());
+    statement->Run();
     row->Put(field, now);
   }
 }

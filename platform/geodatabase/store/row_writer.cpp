@@ -112,7 +112,7 @@ class RowWriter {
 
   // A short statement is over before SQLite looks at the clock.
   void Begin(RowEdit* row) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     m_plan = m_table.GetWritePlan();
     m_row = row;
     row->MoveTo(m_plan->entry);
@@ -196,7 +196,7 @@ class RowWriter {
     int parameter = 0;
     for (int field : fields) BindCell(*statement, ++parameter, m_row->cells[field]);
     try {
-      ThrowIfFailed(statement->Run());
+      statement->Run();
     } catch (const HResultError& failure) {
       if (failure.code == E_FIELD_VALUE) FailRow(failure.code, failure.text);
       throw;

@@ -125,10 +125,9 @@ void RegisterStoreFunctions(sqlite3* connection) {
     const int result = sqlite3_create_function(connection, function.name, function.arguments,
                                                SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS, nullptr,
                                                function.call, nullptr, nullptr);
-    ThrowIfFailed(SqliteResult(result, connection));
+    CheckSqlite(result, connection);
   }
-  ThrowIfFailed(SqliteResult(
-      sqlite3_create_collation(connection, "kelvo_instant", SQLITE_UTF8, nullptr, CompareInstants), connection));
+  CheckSqlite(sqlite3_create_collation(connection, "kelvo_instant", SQLITE_UTF8, nullptr, CompareInstants), connection);
   RegisterValueList(connection);
   RegisterAggregates(connection);
 }

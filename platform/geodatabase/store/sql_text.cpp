@@ -80,14 +80,14 @@ bool SqlText::Next(SqliteStatement& statement) const {
 
 void BindCell(SqliteStatement& statement, int parameter, const Cell& cell) {
   sqlite3_stmt* handle = statement.Handle();
-  const auto checked = [&](int result) { ThrowIfFailed(SqliteResult(result, sqlite3_db_handle(handle))); };
+  const auto checked = [&](int result) { CheckSqlite(result, sqlite3_db_handle(handle)); };
   switch (cell.kind) {
     case Cell::Int:
-      return ThrowIfFailed(statement.BindAt(parameter, cell.i));
+      return statement.BindAt(parameter, cell.i);
     case Cell::Real:
-      return ThrowIfFailed(statement.BindAt(parameter, cell.r));
+      return statement.BindAt(parameter, cell.r);
     case Cell::Date:
-      return ThrowIfFailed(statement.BindAt(parameter, StoredDateText(cell.i).View()));
+      return statement.BindAt(parameter, StoredDateText(cell.i).View());
     case Cell::Text:
       return checked(sqlite3_bind_text64(handle, parameter, cell.bytes, cell.size, SQLITE_STATIC, SQLITE_UTF8));
     case Cell::Blob:
@@ -95,7 +95,7 @@ void BindCell(SqliteStatement& statement, int parameter, const Cell& cell) {
     case Cell::Null:
       break;
   }
-  ThrowIfFailed(statement.BindAt(parameter, nullptr));
+  statement.BindAt(parameter, nullptr);
 }
 
 }  // namespace kelvo

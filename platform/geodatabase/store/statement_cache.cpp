@@ -26,7 +26,7 @@ CachedStatement StatementCache::Lend(SqliteConnection& connection, std::string_v
   if (found != m_slots.end() && found->second.statement) {
     std::swap(statement.m_statement, found->second.statement);
   } else {
-    ThrowIfFailed(connection.Prepare(sql, &statement.m_statement));
+    statement.m_statement = SqliteStatement(connection, sql);
     if (found != m_slots.end() || sql.size() > kLongestText) return statement;
     if (m_slots.size() >= kMostStatements) DropUsedBefore(m_loans - kMostStatements / 2);
     found = m_slots.emplace(sql, Slot()).first;

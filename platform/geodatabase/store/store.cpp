@@ -83,18 +83,16 @@ void SetJournalMode(SqliteConnection& connection, std::string_view wanted, int32
   const char* file = sqlite3_db_filename(connection.Handle(), "main");
   const SqliteLockWait noWait(connection, 0);
   for (bool hasTold = false;; sqlite3_sleep(kRetryMilliseconds)) {
-    String mode;
-    const HRESULT result = connection.QueryValue("PRAGMA journal_mode = " + String(wanted), &mode);
-    if (result != E_DATA_LOCKED) {
-      ThrowIfFailed(result);
-      if (mode != wanted) Fail(E_DATABASE, Format("The file does not take the journal mode %s.", wanted));
-      return;
+    try {
+      if (connection.QueryValue<String>("PRAGMA journal_mode = " + String(wanted)) == wanted) return;
+      Fail(E_DATABASE, Format("The file does not take the journal mode %s.", wanted));
+    } catch (const HResultError& failure) {
+      if (failure.code != E_DATA_LOCKED) throw;
     }
     const auto waited = std::chrono::steady_clock::now() - start;
     if (waited >= std::chrono::milliseconds(waitMilliseconds)) {
       Fail(E_DATA_LOCKED, "Another program keeps the geodatabase locked, so its journal mode cannot be set.");
     }
-    ClearErrorInfo();
     if (waited > kSilentWait && !std::exchange(hasTold, true)) {
       FormattingLogger(kLogDegraded, "Store", E_DATA_LOCKED)
           .Log("Waiting up to %d seconds for another program to let go of %s.", waitMilliseconds / 1000, file);
@@ -143,9 +141,9 @@ void Store::Connect() {
   m_readOnly = m_options.untrusted || !MayWriteDatabase(file);
   const SqliteOpen mode = m_readOnly ? SqliteOpen::readOnly : SqliteOpen::readWrite;
   const String name = m_options.untrusted ? NameOfImmutable(file) : m_readOnly ? NameForReading(file) : file;
-  ThrowIfFailed(ServedFile::ClearName(file));
-  ThrowIfFailed(m_connection.Open(name, mode, m_options.alone ? kWaitToBeAloneMilliseconds : LockWaitMilliseconds()));
-  if (m_options.alone) ThrowIfFailed(m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE"));
+  ServedFile::ClearName(file);
+  m_connection.Open(name, mode, m_options.alone ? kWaitToBeAloneMilliseconds : LockWaitMilliseconds());
+  if (m_options.alone) m_connection.Execute("PRAGMA locking_mode = EXCLUSIVE");
   if (m_options.untrusted) Confine(m_connection, file, &m_stepsLeft);
   RegisterSqlFunctions(m_connection.Handle());
   RegisterStoreFunctions(m_connection.Handle());
@@ -153,10 +151,10 @@ void Store::Connect() {
   if (m_options.untrusted) return;
   sqlite3_progress_handler(
       m_connection.Handle(), kStepsPerLookAtClock, [](void*) -> int { return IsPastDeadline(); }, nullptr);
-  ThrowIfFailed(m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL"));
+  m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL");
   // A file that is being prepared is read once and grows all the time: mapping it would only cost.
-  if (!m_options.alone) ThrowIfFailed(m_connection.Execute("PRAGMA mmap_size = 2147418112"));
-  ThrowIfFailed(m_connection.Execute("PRAGMA cache_size = -16000"));
+  if (!m_options.alone) m_connection.Execute("PRAGMA mmap_size = 2147418112");
+  m_connection.Execute("PRAGMA cache_size = -16000");
 }
 
 void Store::PrepareForWriting() {
@@ -168,7 +166,7 @@ void Store::PrepareForWriting() {
     throw;
   }
   // The first read opens the log.
-  ThrowIfFailed(m_connection.Execute("PRAGMA journal_size_limit = 67108864; PRAGMA schema_version"));
+  m_connection.Execute("PRAGMA journal_size_limit = 67108864; PRAGMA schema_version");
   m_served.emplace(m_options.file);
 }
 
@@ -267,7 +265,7 @@ void Store::Seal() {
   if (m_inUnit) Fail(E_UNEXPECTED, "A geodatabase cannot be sealed inside a unit of work.");
   EndSearches();
   if (!m_readOnly) {
-    ThrowIfFailed(m_connection.Execute("PRAGMA synchronous = FULL"));
+    m_connection.Execute("PRAGMA synchronous = FULL");
     SetJournalMode(m_connection, "delete", kSealWaitMilliseconds);
   }
   m_served.reset();

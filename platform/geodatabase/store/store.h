@@ -60,13 +60,13 @@ class Store : public std::enable_shared_from_this<Store> {
   CachedStatement Prepare(std::string_view sql, const Values&... values) {
     assert(IsOnOwnThread());
     CachedStatement statement = m_statements.Lend(m_connection, sql);
-    ThrowIfFailed(statement->Bind(values...));
+    statement->Bind(values...);
     return statement;
   }
   template <class... Values>
   void Execute(std::string_view sql, const Values&... values) {
     assert(IsOnOwnThread());
-    ThrowIfFailed(m_statements.Lend(m_connection, sql)->Run(values...));
+    m_statements.Lend(m_connection, sql)->Run(values...);
   }
   // Nothing without a row, or for NULL.
   template <class... Values>

@@ -34,8 +34,7 @@ class Tokenizer {
       return Failed(added) ? SQLITE_NOMEM : SQLITE_OK;
     };
     const int size = static_cast<int>(text.size());
-    ThrowIfFailed(
-        SqliteResult(m_methods.xTokenize(m_instance, words, FTS5_TOKENIZE_DOCUMENT, text.data(), size, add), nullptr));
+    CheckSqlite(m_methods.xTokenize(m_instance, words, FTS5_TOKENIZE_DOCUMENT, text.data(), size, add), nullptr);
   }
 
  private:

@@ -77,7 +77,7 @@ void Store::CheckUnitAlive() {
 }
 
 void Store::SaveUnit() {
-  ThrowIfFailed(CheckDeadline());
+  CheckDeadline();
   CheckUnitAlive();
   m_history.FinishUnit();
   m_edits->Write();

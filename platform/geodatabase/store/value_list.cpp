@@ -103,7 +103,7 @@ constexpr sqlite3_module kModule = [] {
 }  // namespace
 
 void RegisterValueList(sqlite3* connection) {
-  ThrowIfFailed(SqliteResult(sqlite3_create_module(connection, "kelvo_list", &kModule, nullptr), connection));
+  CheckSqlite(sqlite3_create_module(connection, "kelvo_list", &kModule, nullptr), connection);
 }
 
 void BindList(sqlite3_stmt* statement, int parameter, const ValueList* list) {

@@ -141,7 +141,7 @@ class Transcoder {
     std::vector<SharedTemplate> found;
     if (const auto used = GuidMember(part, kTemplate)) {
       TemplateStore store;
-      ThrowIfFailed(store.Open(m_context.workspace));
+      store.Open(m_context.workspace);
       found = store.Find({&*used, 1});
     }
     return found.empty() ? m_dataset : found.front().dataset.value_or(m_dataset);

@@ -91,10 +91,8 @@ QueryFilter RowsWith(const char* field, std::span<const Guid> guids) {
   return filter;
 }
 
-HRESULT DeleteRowsWith(ITable* table, const char* field, std::span<const Guid> guids) {
-  return Guarded([&] {
-    if (!guids.empty()) table->DeleteRows(RowsWith(field, guids));
-  });
+void DeleteRowsWith(ITable* table, const char* field, std::span<const Guid> guids) {
+  if (!guids.empty()) table->DeleteRows(RowsWith(field, guids));
 }
 
 std::vector<SharedTemplate> ReadTemplates(ITable* table, QueryFilter filter, TemplateStore::Definitions definitions) {
@@ -139,11 +137,9 @@ bool WorkspaceSupportsEditingTemplates(IWorkspace* workspace) {
   return workspace && workspace->FindDataset(kTemplatesTable) && workspace->FindDataset(kReferencesTable);
 }
 
-HRESULT TemplateStore::Open(IWorkspace* workspace) {
-  return Guarded([&] {
-    m_templates = workspace->OpenTable(kTemplatesTable);
-    m_references = workspace->OpenTable(kReferencesTable);
-  });
+void TemplateStore::Open(IWorkspace* workspace) {
+  m_templates = workspace->OpenTable(kTemplatesTable);
+  m_references = workspace->OpenTable(kReferencesTable);
 }
 
 std::vector<SharedTemplate> TemplateStore::Search(std::span<const Guid> datasets, const IdSet& ids,
@@ -158,26 +154,22 @@ std::vector<SharedTemplate> TemplateStore::Find(std::span<const Guid> globalIds)
   return ReadTemplates(m_templates, RowsWith(c_fnEditingTemplatesGlobalId, globalIds), Definitions::Left);
 }
 
-HRESULT TemplateStore::Insert(SharedTemplate* added) const {
-  return Guarded([&] {
-    const ComPtr<IRow> row = m_templates->CreateRow();
-    row->PutValue(Info()->globalId, GuidText(added->globalId));
-    WriteEngaged(*added, row);
-    row->Store();
-    added->id = row->Id();
-  });
+void TemplateStore::Insert(SharedTemplate* added) const {
+  const ComPtr<IRow> row = m_templates->CreateRow();
+  row->PutValue(Info()->globalId, GuidText(added->globalId));
+  WriteEngaged(*added, row);
+  row->Store();
+  added->id = row->Id();
 }
 
-HRESULT TemplateStore::Update(const SharedTemplate& changed) const {
-  return Guarded([&] {
-    const ComPtr<IRow> row = m_templates->GetRow(changed.id);
-    WriteEngaged(changed, row);
-    row->Store();
-  });
+void TemplateStore::Update(const SharedTemplate& changed) const {
+  const ComPtr<IRow> row = m_templates->GetRow(changed.id);
+  WriteEngaged(changed, row);
+  row->Store();
 }
 
-HRESULT TemplateStore::Delete(std::span<const Guid> globalIds) const {
-  return DeleteRowsWith(m_templates, c_fnEditingTemplatesGlobalId, globalIds);
+void TemplateStore::Delete(std::span<const Guid> globalIds) const {
+  DeleteRowsWith(m_templates, c_fnEditingTemplatesGlobalId, globalIds);
 }
 
 std::vector<TemplateReference> TemplateStore::FindReferences(Side side, std::span<const Guid> guids) const {
@@ -196,23 +188,19 @@ std::vector<TemplateReference> TemplateStore::FindReferences(Side side, std::spa
   return found;
 }
 
-HRESULT TemplateStore::AddReferences(std::span<const TemplateReference> references) const {
-  return Guarded([&] {
-    for (const TemplateReference& reference : references) {
-      const ComPtr<IRow> row = m_references->CreateRow();
-      const auto put = [&](const char* name, const Variant& value) {
-        row->PutValue(row->GetFields().Find(name), value);
-      };
-      put(c_fnEditingTemplateRelationshipsOriginID, GuidText(reference.origin));
-      put(c_fnEditingTemplateRelationshipsDestID, GuidText(reference.destination));
-      put(c_fnEditingTemplateRelationshipsType, static_cast<int32_t>(reference.kind));
-      row->Store();
-    }
-  });
+void TemplateStore::AddReferences(std::span<const TemplateReference> references) const {
+  for (const TemplateReference& reference : references) {
+    const ComPtr<IRow> row = m_references->CreateRow();
+    const auto put = [&](const char* name, const Variant& value) { row->PutValue(row->GetFields().Find(name), value); };
+    put(c_fnEditingTemplateRelationshipsOriginID, GuidText(reference.origin));
+    put(c_fnEditingTemplateRelationshipsDestID, GuidText(reference.destination));
+    put(c_fnEditingTemplateRelationshipsType, static_cast<int32_t>(reference.kind));
+    row->Store();
+  }
 }
 
-HRESULT TemplateStore::DeleteReferences(std::span<const Guid> origins) const {
-  return DeleteRowsWith(m_references, c_fnEditingTemplateRelationshipsOriginID, origins);
+void TemplateStore::DeleteReferences(std::span<const Guid> origins) const {
+  DeleteRowsWith(m_references, c_fnEditingTemplateRelationshipsOriginID, origins);
 }
 
 }  // namespace kelvo

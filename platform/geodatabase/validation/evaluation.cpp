@@ -143,7 +143,7 @@ class Run {
   }
 
   void Tell() const {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     if (m_what.afterBatch && m_steps > 0) m_what.afterBatch(std::min(m_done, m_steps), m_steps);
   }
 

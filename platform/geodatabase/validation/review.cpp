@@ -40,7 +40,7 @@ std::vector<ReviewResult> WriteReviewErrors(Workspace& workspace, std::span<cons
   std::vector<ReviewResult> results;
   ComPtr<ITable> table;
   for (const ReviewError& error : errors) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     if (!table || table->Name() != error.about.name) table = workspace.OpenTable(error.about.name);
     results.push_back(Write(tables, table, error));
   }

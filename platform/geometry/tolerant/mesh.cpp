@@ -21,7 +21,7 @@ Mesh::Mesh(std::span<const Shape* const> shapes, std::span<const Vertex> first, 
   for (const Shape* shape : shapes) m_linework.Add(*shape);
   for (const Vertex& vertex : first) PlaceFor(vertex, 0);
   for (size_t shape = 0; shape < shapes.size(); ++shape) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     AddEdges(shape);
   }
   AddPassingStops();
@@ -55,7 +55,7 @@ void Mesh::AddEdges(size_t shape) {
 
 void Mesh::AddPassingStops() {
   for (size_t place = 0; place < Places().size(); ++place) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     for (const Linework::Touch& touch : m_linework.Near(Places()[place])) {
       std::vector<Stop>& stops = m_edges[touch.shape][touch.segment].stops;
       if (place == stops.front().place || place == stops.back().place) continue;

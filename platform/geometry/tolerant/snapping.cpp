@@ -54,7 +54,7 @@ class Shifts {
   // A carried place may be the end of a line that carries others, also in a circle.
   void Settle() {
     for (int sweep = 0; sweep < kMostSweeps; ++sweep) {
-      ThrowIfFailed(CheckDeadline());
+      CheckDeadline();
       bool hasChanged = false;
       for (const Carried& carried : m_carried) {
         const Vertex wanted = Carry(m_mesh.Places()[carried.place], carried.from, carried.to);

@@ -67,11 +67,10 @@ void MakeTables(const path& file, std::span<const char* const> steps, SqliteConn
   if (version == 0) {
     // Stored requests hold their callers' tokens.
     std::filesystem::permissions(file, std::filesystem::perms::owner_read | std::filesystem::perms::owner_write);
-    ThrowIfFailed(connection.Execute("PRAGMA journal_mode = WAL"));
+    connection.Execute("PRAGMA journal_mode = WAL");
   }
   for (; version < steps.size(); ++version) {
-    ThrowIfFailed(connection.Execute(
-        Format("BEGIN IMMEDIATE; %s PRAGMA user_version = %d; COMMIT", steps[version], version + 1)));
+    connection.Execute(Format("BEGIN IMMEDIATE; %s PRAGMA user_version = %d; COMMIT", steps[version], version + 1));
   }
 }
 
@@ -80,9 +79,9 @@ SqliteConnection& Open(const path& file, std::span<const char* const> tables, Op
   if (!open.connection || open.file != file || open.identity != IdentityOf(file)) {
     SqliteConnection connection;
     CreateFolder(file.parent_path());
-    ThrowIfFailed(connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds));
+    connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds);
     MakeTables(file, tables, connection);
-    ThrowIfFailed(connection.Execute("PRAGMA synchronous = NORMAL"));
+    connection.Execute("PRAGMA synchronous = NORMAL");
     open = {file, IdentityOf(file), std::move(connection)};
   }
   return open.connection;

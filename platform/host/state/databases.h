@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/files.h"
-#include "base/sqlite_query.h"
+#include "base/sqlite.h"
 #include "com/date.h"
 
 // The databases in the state folder, which all processes of a host share.

@@ -29,9 +29,8 @@ bool IsOlder(const path& file, Moment limit) {
 
 bool IsResultOfJob(SqliteConnection* database, const path& file) {
   const String name = file.filename().string();
-  int64_t found = 0;
-  return database && database->QueryValue("SELECT 1 FROM job WHERE instr(result, ?) OR instr(result, ?)", &found, name,
-                                          PercentEncode(name)) != S_FALSE;
+  return database && QueryNumber(*database, "SELECT 1 FROM job WHERE instr(result, ?) OR instr(result, ?)", name,
+                                 PercentEncode(name)) != 0;
 }
 
 // Folders stay as far as services may be named after them.
@@ -50,20 +49,20 @@ void SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConnect
 }
 
 void SweepRows(SqliteConnection& database, Moment now) {
-  ThrowIfFailed(database.Execute("DELETE FROM job WHERE state IN (?, ?) AND updated < ?", JobStatus::Succeeded,
-                                 JobStatus::Failed, now - kJobLifetime));
-  ThrowIfFailed(database.Execute("DELETE FROM upload WHERE created < ?", now - kFileLifetime));
-  ThrowIfFailed(database.Execute("DELETE FROM result_file WHERE created < ?", now - kJobLifetime));
-  ThrowIfFailed(database.Execute("DELETE FROM webhook_message WHERE created < ?", now - kWebhookLifetime));
+  database.Execute("DELETE FROM job WHERE state IN (?, ?) AND updated < ?", JobStatus::Succeeded, JobStatus::Failed,
+                   now - kJobLifetime);
+  database.Execute("DELETE FROM upload WHERE created < ?", now - kFileLifetime);
+  database.Execute("DELETE FROM result_file WHERE created < ?", now - kJobLifetime);
+  database.Execute("DELETE FROM webhook_message WHERE created < ?", now - kWebhookLifetime);
 }
 
 void SweepCache(const HostConfiguration& host, Moment now) {
   const path file = CacheDatabaseFile(host);
   if (!std::filesystem::exists(file)) return;
-  ThrowIfFailed(
-      OpenCacheDatabase(file).Execute("DELETE FROM answer WHERE stored + 1000 * coalesce((SELECT seconds FROM policy p "
-                                      "WHERE p.service = answer.service AND p.layer = answer.layer), 0) < ?",
-                                      now));
+  OpenCacheDatabase(file).Execute(
+      "DELETE FROM answer WHERE stored + 1000 * coalesce((SELECT seconds FROM policy p "
+      "WHERE p.service = answer.service AND p.layer = answer.layer), 0) < ?",
+      now);
 }
 
 }  // namespace

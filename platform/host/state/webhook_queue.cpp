@@ -40,15 +40,14 @@ void Distribute(SqliteConnection& database, const ServiceDefinition& service) {
   if (QueryNumber(database, "SELECT max(id) FROM webhook_message WHERE service = ? AND url = ''", service.name) == 0)
     return;
   SqliteTransaction transaction(database);
-  ThrowIfFailed(transaction.Begin());
   for (const auto& [url, bits] : WantedEvents(service)) {
-    ThrowIfFailed(database.Execute(
+    database.Execute(
         "INSERT INTO webhook_message(service, bits, url, body, created, next_try) SELECT ?1, bits, ?2, body, "
         "created, next_try FROM webhook_message WHERE service = ?3 AND url = '' AND bits & ?4 ORDER BY id",
-        QueueOf(service), url, service.name, bits));
+        QueueOf(service), url, service.name, bits);
   }
-  ThrowIfFailed(database.Execute("DELETE FROM webhook_message WHERE service = ? AND url = ''", service.name));
-  ThrowIfFailed(transaction.Commit());
+  database.Execute("DELETE FROM webhook_message WHERE service = ? AND url = ''", service.name);
+  transaction.Commit();
 }
 
 std::vector<Message> FindDue(SqliteConnection& database, const ServiceDefinition& service, const String& url,
@@ -81,10 +80,9 @@ void Settle(SqliteConnection& database, const Message& message, bool delivered, 
   const Moment next =
       now + std::min(kMillisecondsPerMinute << std::min<int64_t>(message.attempts, 20), kMillisecondsPerDay);
   if (delivered || next - message.created > kWebhookLifetime) {
-    ThrowIfFailed(database.Execute("DELETE FROM webhook_message WHERE id = ?", message.id));
+    database.Execute("DELETE FROM webhook_message WHERE id = ?", message.id);
   } else {
-    ThrowIfFailed(database.Execute("UPDATE webhook_message SET attempts = attempts + 1, next_try = ? WHERE id = ?",
-                                   next, message.id));
+    database.Execute("UPDATE webhook_message SET attempts = attempts + 1, next_try = ? WHERE id = ?", next, message.id);
   }
 }
 
@@ -101,21 +99,19 @@ uint64_t WebhookBits(std::string_view events) {
 void QueueWebhooks(SqliteConnection& database, const ServiceDefinition& service, uint64_t bits, std::string_view body,
                    Moment now) {
   SqliteTransaction transaction(database);
-  ThrowIfFailed(transaction.Begin());
   for (const auto& [url, wantedBits] : WantedEvents(service)) {
     if ((bits & wantedBits) == 0) continue;
-    ThrowIfFailed(
-        database.Execute("INSERT INTO webhook_message(service, bits, url, body, created, next_try) "
-                         "VALUES(?1, ?2, ?3, ?4, ?5, ?5)",
-                         QueueOf(service), bits, url, body, now));
+    database.Execute(
+        "INSERT INTO webhook_message(service, bits, url, body, created, next_try) "
+        "VALUES(?1, ?2, ?3, ?4, ?5, ?5)",
+        QueueOf(service), bits, url, body, now);
   }
-  ThrowIfFailed(transaction.Commit());
+  transaction.Commit();
 }
 
 void QueueForAll(SqliteConnection& database, const String& service, uint64_t bits, std::string_view body, Moment now) {
-  ThrowIfFailed(
-      database.Execute("INSERT INTO webhook_message(service, bits, body, created, next_try) VALUES(?1, ?2, ?3, ?4, ?4)",
-                       service, bits, body, now));
+  database.Execute("INSERT INTO webhook_message(service, bits, body, created, next_try) VALUES(?1, ?2, ?3, ?4, ?4)",
+                   service, bits, body, now);
 }
 
 void DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& service, Moment now,

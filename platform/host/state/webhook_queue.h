@@ -3,7 +3,7 @@
 #include <atomic>
 #include <string_view>
 
-#include "base/sqlite_query.h"
+#include "base/sqlite.h"
 #include "com/date.h"
 
 // Delivers the events that wait for subscribers.

@@ -225,7 +225,7 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
   std::vector<Share> shares;
   for (const Group& part : parts) {
     for (const Row& row : AssociationsAt(associations, side, part)) {
-      ThrowIfFailed(CheckDeadline());
+      CheckDeadline();
       Share share{row, AssociationIn(row)};
       AssociationEnd& here = share.association.*side.end;
       here.id = whole.id;

@@ -82,7 +82,7 @@ Features LineSet::NotAlong(const Features& parcels) const { return Select(parcel
 Features LineSet::Select(const Features& parcels, bool isAlong) const {
   std::vector<bool> along(m_lines.size());
   for (const Feature& parcel : parcels) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     for (const size_t i : m_linework.ShapesAlong(parcel.shape)) along[i] = true;
   }
   Features selected;

@@ -159,7 +159,7 @@ Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lin
     }
   }
   for (Loop& loop : site.loops) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     const Vertex inside = InteriorPoint(loop.shape);
     const auto isIn = [&](const Shape& shape) { return Contains(shape, inside); };
     loop.hasParcel = std::ranges::any_of(parcelIndex.Meeting(BoxAt(inside), 0), [&](size_t i) {

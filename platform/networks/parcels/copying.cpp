@@ -167,7 +167,7 @@ void DuplicateParcels(const Ledger& ledger, const Duplication& how) {
     if (parcel.IsSet(kIsSeed)) FailRequest(E_INVALIDARG, "%s is a seed.", parcel.Name());
     const ComPtr<IPropertySet> values = MappedValues(parcel, target, how.fields);
     for (int64_t i = 0; i < how.count; ++i) {
-      ThrowIfFailed(CheckDeadline());
+      CheckDeadline();
       const Feature& copy = drafts.emplace_back(Draft(target, parcel.shape, how.record, {&parcel, how.subtype}));
       CopyColumns(parcel, copy, kStated);
       if (!how.updateField.empty()) ThrowIfFailed(values->SetProperty(how.updateField, how.start + i * how.increment));

@@ -17,9 +17,8 @@ const KindRegistration kRegistration({.type = DatasetType::ParcelFabric,
 void CheckFabric(IParcelFabric* fabric) { Ledger{fabric}; }
 
 std::vector<ParcelType> ParcelTypesOf(IParcelFabric* fabric) {
-  std::vector<ControllerClass> members;
   const ComPtr<IWorkspace> workspace = fabric->GetWorkspace();
-  ThrowIfFailed(fabric->GetClasses(&members));
+  const std::vector<ControllerClass> members = fabric->GetClasses();
   std::map<int32_t, ParcelType> types;
   for (const ControllerClass& member : members) {
     if (member.parcelType == 0) continue;

@@ -128,7 +128,7 @@ std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& po
   const FormerLand former(ledger, polygons, lines, area);
   if (!former.HasParcels()) return loops;
   std::erase_if(loops, [&](const Shape& loop) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     return former.Holds(loop);
   });
   return loops;

@@ -85,7 +85,7 @@ std::optional<std::vector<Vertex>> Adjust(std::span<const Station> stations, std
   }
   if (count == 0) return places;
   for (int step = 0; step < kMostSteps; ++step) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     NormalEquations equations(count);
     for (size_t i = 0; i < stations.size(); ++i) {
       equations.Add({{unknowns[i].x, 1}}, places[i].x - stations[i].place.x, stations[i].accuracy);

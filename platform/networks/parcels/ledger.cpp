@@ -120,9 +120,8 @@ Shape WithHeights(Shape shape, const Shape& model) {
 }
 
 Ledger::Ledger(IParcelFabric* fabric) : m_fabric(fabric) {
-  std::vector<ControllerClass> members;
   m_workspace = fabric->GetWorkspace();
-  ThrowIfFailed(fabric->GetClasses(&members));
+  const std::vector<ControllerClass> members = fabric->GetClasses();
   for (const ControllerClass& member : members) {
     FabricClass& of = m_classes.emplace_back(FabricClass{.role = member.role, .parcelType = member.parcelType});
     of.table = OpenById<ITable>(m_workspace, member.classId);

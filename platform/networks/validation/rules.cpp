@@ -40,7 +40,7 @@ void CheckEach(Site& site, Verdict* verdict, Find&& find) {
   verdict->origins = dirty.ids;
   verdict->bounds = dirty.bounds;
   for (const Feature* feature : dirty.features) {
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     for (Shape& shape : find(*feature)) verdict->faults.push_back({std::move(shape), feature->id});
   }
 }
@@ -67,7 +67,7 @@ void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& orig
     const bool isMirrored = own.classId == other.classId && origin.id >= destination.id && has(ownLayer, destination) &&
                             has(otherLayer, origin);
     if (isMirrored) return;
-    ThrowIfFailed(CheckDeadline());
+    CheckDeadline();
     for (Shape& shape : find(origin, destination)) {
       verdict->faults.push_back({std::move(shape), origin.id, destination.id});
     }

@@ -101,8 +101,7 @@ VersionedNetwork GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer
   VersionedNetwork found;
   const HRESULT opened = GuardedOut(&found.table, [&] { return OpenTable(layer, kMethod, options); });
   if (Failed(opened)) Fail(Logged(opened, kMethod, "IVersionedWorkspace::FindVersion(..) failed, hr=%d", opened));
-  ComPtr<IControllerDataset> controller;
-  ThrowIfFailed(FindController(found.table, DatasetType::UtilityNetwork, controller.Out()));
+  const ComPtr<IControllerDataset> controller = FindController(found.table, DatasetType::UtilityNetwork);
   found.network = query<INetwork>(controller);
   if (!found.network) FailAsStranger(layer, kMethod);
   return found;
@@ -151,8 +150,7 @@ HRESULT CheckNetworkRow(const GraphicFeatureLayer& layer, IRow* row) {
     const ComPtr<ITable> table = row->GetTable();
     size_t hidden = 0;
     RETURN_IF_FAILED(CheckVisible(layer, table, features, &hidden));
-    ComPtr<IControllerDataset> network;
-    RETURN_IF_FAILED(FindController(table, DatasetType::UtilityNetwork, network.Out()));
+    const ComPtr<IControllerDataset> network = FindController(table, DatasetType::UtilityNetwork);
     return network ? query<INetwork>(network)->CheckRow(row) : E_FAIL;
   });
 }

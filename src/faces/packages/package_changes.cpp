@@ -106,9 +106,8 @@ bool ImportReplicaDataChanges(GraphicOrvane& service, std::optional<std::string_
   };
   const String file = Logged(findDelta, kImport, "Failed to uncompress the input delta file gdb.");
   DeltaReader delta;
-  if (const HRESULT opened = delta.Open(file); Failed(opened)) {
-    Fail(Logged(opened, kImport, "Failed to initialize client delta data changes init object with (%s).", file));
-  }
+  Logged([&] { delta.Open(file); }, kImport, "Failed to initialize client delta data changes init object with (%s).",
+         file);
 
   PackageExchange exchange(service, capabilities, delta.Header().replica);
   exchange.options.deltaPath = file;

@@ -142,9 +142,8 @@ class ReplicationJSONSerializer {
     std::vector<DeltaResult> results;
     if (table) {
       for (const auto& [kind, key] : kEditLists) WriteList(layer, *table, kind, key);
-      if (const HRESULT read = m_document.delta.GetResults(table->name, &results); Failed(read)) {
-        Fail(Logged(read, kMethod, "Failed to serialize edit results of %s to JSON for (%s)", member, table->name));
-      }
+      results = Logged([&] { return m_document.delta.GetResults(table->name); }, kMethod,
+                       "Failed to serialize edit results of %s to JSON for (%s)", member, table->name);
     }
     WriteTableEditResults({layer.id, isAttachments}, results);
     m_writer.EndObject();
@@ -152,10 +151,9 @@ class ReplicationJSONSerializer {
 
   void WriteList(const GraphicFeatureLayer& layer, const DeltaTable& table, Change kind, const char* key) {
     const KindWords& words = WordsOf(kind);
-    ComPtr<ITable> rows;
-    if (const HRESULT found = m_document.delta.GetRows(table.name, kind, rows.Out()); Failed(found)) {
-      Fail(Logged(found, kMethod, "Failed to extract data changes of type %s for (%s)", words.extracted, table.name));
-    }
+    const ComPtr<ITable> rows =
+        Logged([&] { return m_document.delta.GetRows(table.name, kind); }, kMethod,
+               "Failed to extract data changes of type %s for (%s)", words.extracted, table.name);
     TraceBegin(table.isAttachment ? words.ofAttachments : words.ofFeatures);
     if (!rows) return;
     m_writer.StartArray(key);
@@ -237,9 +235,7 @@ void SerializeDeltaGDB(const DownloadDocument& document, JSONWriter& writer) {
 ComPtr<IJSONArray> GetErrorResultsForSync(const DeltaReader& delta) {
   ComPtr<IJSONArray> infos = MakeJSONArray();
   for (const DeltaTable& table : delta.Tables()) {
-    std::vector<DeltaResult> results;
-    ThrowIfFailed(delta.GetResults(table.name, &results));
-    for (const DeltaResult& result : results) {
+    for (const DeltaResult& result : delta.GetResults(table.name)) {
       const ComPtr<IJSONObject> info = MakeJSONObject();
       info->Put("errorCode", result.code);
       info->Put(c_description, result.description);

@@ -51,7 +51,7 @@ class ChangeTables {
   }
 
   void Refuse(Change kind, std::string_view globalId, EditError error) {
-    ThrowIfFailed(m_delta.AddResult(m_record, {String(globalId), -1, error.code, std::move(error.text), kind}));
+    m_delta.AddResult(m_record, {String(globalId), -1, error.code, std::move(error.text), kind});
   }
 
   // Begins a row, unless the document has had it before. Without a global id it is refused later.
@@ -96,8 +96,8 @@ class ChangeTables {
     for (const ComPtr<ITimeValueTransformer>& dates : m_toStoredDates) ThrowIfFailed(dates->Transform(m_cells));
     const Cell ofDelete[] = {Cell(), Cell::OfText(m_globalId)};
     DeltaRows*& rows = m_rows[kind];
-    if (!rows) ThrowIfFailed(m_delta.AddRows(m_record, kind, &m_fields, m_reference, &rows));
-    const HRESULT added = rows->Add(kind == Change::Delete ? ofDelete : m_cells.data());
+    if (!rows) rows = &m_delta.AddRows(m_record, kind, &m_fields, m_reference);
+    const HRESULT added = Guarded([&] { rows->Add(kind == Change::Delete ? ofDelete : m_cells.data()); });
     if (Failed(added)) Fail(LogFailure(added, MethodOf(kind)));
   }
 
@@ -318,18 +318,17 @@ void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
 UploadedTables DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
                                          std::span<const SyncLayer> layers, IJSONArray* edits, const path& file) {
   LogTrace(kMethod, "Begin GraphicOrvane::DeserializeJSONToDeltaGdb method.");
-  DeltaWriter delta;
-  const HRESULT created = delta.Create(
-      file.native(), {.replica = replica.id, .direction = SyncDirection::Upload, .target = replica.target});
-  if (Failed(created)) Fail(Logged(created, kMethod, "Failed to create delta gdb."));
+  std::optional<DeltaWriter> delta;
+  const DeltaHeader header{.replica = replica.id, .direction = SyncDirection::Upload, .target = replica.target};
+  Logged([&] { delta.emplace(file.native(), header); }, kMethod, "Failed to create delta gdb.");
   UploadedTables tables;
-  UploadWriter writer(service, replica, layers, delta, tables);
+  UploadWriter writer(service, replica, layers, *delta, tables);
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
     if (!edits->Get(i, &element)) continue;
     Logged([&] { writer.WriteLayer(element); }, kMethod, "Failed to deserialize layers.");
   }
-  ThrowIfFailed(delta.Close());
+  delta->Close();
   return tables;
 }
 

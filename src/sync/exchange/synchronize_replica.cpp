@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "host/host_log.h"
+#include "module/logged_step.h"
 #include "request/answers.h"
 #include "rest/jobs.h"
 #include "rest/metering.h"
@@ -217,10 +218,8 @@ class SynchronizeRequest {
   [[noreturn]] void ReportRollback(const String& file, const String& cause) const {
     LogError(kMethod, "Failed to synchronize.");
     DeltaReader delta;
-    if (const HRESULT opened = delta.Open(file); Failed(opened)) {
-      Fail(Logged(opened, "GraphicOrvaneUtil::GetErrorResultsForSync",
-                  "Failed to initialize delta data changes init object with (%s).", file));
-    }
+    Logged([&] { delta.Open(file); }, "GraphicOrvaneUtil::GetErrorResultsForSync",
+           "Failed to initialize delta data changes init object with (%s).", file);
     Fail(AnswerError(m_call.response, RestErrorKind::OperationRolledBack, "Failed to import changes.",
                      {.details = {cause}, .infos = GetErrorResultsForSync(delta)}));
   }
@@ -251,7 +250,7 @@ class SynchronizeRequest {
 
   void GetSyncResponseInJSON(ResultFiles& files, const String& file) const {
     DeltaReader delta;
-    if (Failed(delta.Open(file)))
+    if (Failed(Guarded([&] { delta.Open(file); })))
       Fail(m_reporter.RefuseWithCause("Failed to initialize replication JSON serializer.", 500));
     ResultDocument document;
     document.Open(files, m_parameters.transportType == TransportType::Url, SafeFileName(ShortName()));
