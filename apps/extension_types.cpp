@@ -22,12 +22,11 @@ namespace {
 
 // By layer id.
 std::map<int32_t, ComPtr<ITable>> TablesOf(IMapServer* server) {
-  ComPtr<IMap> map;
-  if (server->GetMap(map.Out()) != S_OK) return {};
   std::map<int32_t, ComPtr<ITable>> tables;
+  const ComPtr<IMap> map = server->GetMap();
   for (const auto layers : {map->Layers(), map->Tables()}) {
     for (IMapLayer* layer : layers) {
-      if (ComPtr<ITable> table; layer->GetTable(table.Out()) == S_OK) tables[layer->Info().id] = table;
+      if (const ComPtr<ITable> table = layer->TryTable()) tables[layer->Info().id] = table;
     }
   }
   return tables;
@@ -72,9 +71,8 @@ bool HasWritableBranches(IMapServer* map, String*) {
 }
 
 bool HasWritableFabric(IMapServer* server, String* capabilities) {
-  ComPtr<IMap> map;
-  return HasWritableBranches(server, capabilities) && server->GetMap(map.Out()) == S_OK &&
-         !map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front()).empty();
+  return HasWritableBranches(server, capabilities) &&
+         !server->GetMap()->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front()).empty();
 }
 
 bool HasSomethingToValidate(IMapServer* map, String*) {

@@ -14,7 +14,7 @@
 namespace kelvo {
 
 class IJSONObject;
-struct IMapServer;
+class IMapServer;
 
 // The type under which every service answers as a map service.
 inline constexpr char kMapServerType[] = "MapServer";

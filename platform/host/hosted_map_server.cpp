@@ -59,8 +59,7 @@ void DescribeRoot(MapCall& call) {
 }
 
 void DescribeLayers(MapCall& call) {
-  ComPtr<IJSONArray> layers, tables;
-  ThrowIfFailed(call.server.DescribeLayers(layers.Out(), tables.Out()));
+  const auto [layers, tables] = call.server.DescribeLayers();
   const auto json = MakeJSONObject();
   json->Put(c_layers, layers);
   json->Put("tables", tables);
@@ -89,7 +88,7 @@ constexpr Route<IMapServer> kRoutes[] = {
 };
 
 class HostedMapServer
-    : public Object<MapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup, IServiceStores> {
+    : public Object<IMapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup, IServiceStores> {
  public:
   HostedMapServer(const HostConfiguration& host, const ServiceDefinition& service, IServerExtensionLookup* siblings)
       : Object(MapServerSettings{MakePropertySet(service.properties), host.OutputFolder(service.name).string(),
@@ -126,7 +125,7 @@ ComPtr<IUnknown> CreateHostedMapServer(const HostConfiguration& host, const Serv
                                        IServerExtensionLookup* siblings) {
   CreateFolder(host.OutputFolder(service.name));
   const auto map = Make<HostedMapServer>(host, service, siblings);
-  ThrowIfFailed(map->Load(std::string_view(service.map)));
+  map->Load(std::string_view(service.map));
   return AsUnknown(map);
 }
 

@@ -166,12 +166,12 @@ void ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
 std::vector<String> ServiceInstance::MissingLayers() const {
   const RequestScope scope = OwnScope();
   std::vector<String> missing;
-  ComPtr<IMap> map;
-  if (const auto server = query<IMapServer>(m_map); !server || server->GetMap(map.Out()) != S_OK) return missing;
+  const auto server = query<IMapServer>(m_map);
+  if (!server) return missing;
+  const ComPtr<IMap> map = server->GetMap();
   for (const auto layers : {map->Layers(), map->Tables()}) {
     for (IMapLayer* layer : layers) {
-      ComPtr<ITable> table;
-      const HRESULT opened = layer->GetTable(table.Out());
+      const HRESULT opened = Guarded([&] { layer->GetTable(); });
       if (Failed(opened))
         missing.push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
     }

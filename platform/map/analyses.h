@@ -18,9 +18,6 @@ Renderer GenerateRenderer(const ChosenRows& rows, IJSONObject* definition);
 
 // The box round the shapes of the filter's rows, as they are stored, and their number, unless `shapes` is null.
 Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes = nullptr);
-// The same for rows of a layer's own table, which keeps it. After an edit it may be the old one for ten times as long
-// as the measuring takes.
-Envelope GetExtentOf(IMapLayer* layer, const QueryFilter& rows);
 
 // The published field of that name; E_INVALID_SQL when there is none.
 const Field& FindPublishedField(const LayerView& view, std::string_view name);

@@ -52,11 +52,9 @@ int32_t LookupUnitCode(ISpatialReference* reference) {
 }
 
 void AddJSONDatumTransformations(IMap* map, IJSONObject* json) {
-  std::vector<ComPtr<IGeoTransformation>> transformations;
-  if (map) ThrowIfFailed(map->GetTransformations(&transformations));
-  if (transformations.empty()) return;
+  if (!map || map->Transformations().empty()) return;
   const ComPtr<IJSONArray> list = json->AddArray("datumTransformations");
-  for (IGeoTransformation* transformation : transformations) {
+  for (IGeoTransformation* transformation : map->Transformations()) {
     String text;
     AppendTransformation(transformation, &text);
     list->AddRaw(text);

@@ -8,7 +8,7 @@
 // Pieces that the descriptions of services and layers share.
 namespace kelvo {
 
-struct IMap;
+class IMap;
 
 void AddRESTCurrentVersion(IJSONObject* json, std::string_view key);
 // A code of the table `units`; 0 for none.

@@ -11,7 +11,7 @@
 
 namespace kelvo {
 
-struct IMapLayer;
+class IMapLayer;
 
 // Says what is done to each row with these fields before it is written.
 using HookMaker = std::function<RowHook(const Fields& fields)>;

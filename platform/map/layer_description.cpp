@@ -21,7 +21,7 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
   json->Put(c_name, info.name);
   json->Put(c_type, info.type);
   json->Put("cimVersion", VersionToJSON(kCurrentDocumentVersion));
-  if (const ComPtr<IMapLayer> parent = map->GetParent(layer)) {
+  if (const IMapLayer* parent = map->GetParent(layer)) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
     entry->Put(c_id, parent->Info().id);
     entry->Put(c_name, parent->Info().name);
@@ -43,7 +43,7 @@ void AddIdentity(IMap* map, IMapLayer* layer, IJSONObject* json) {
 
 // False for a layer without a place.
 bool AddPlace(IMapLayer* layer, IJSONObject* json) {
-  const std::optional<Envelope> extent = GetVisibleExtent(layer);
+  const std::optional<Envelope> extent = layer->GetVisibleExtent();
   if (!extent) return false;
   AddJSONExtent(*extent, "extent", json);
   AddJSONReference(extent->reference, "spatialReference", json);
@@ -60,12 +60,14 @@ void AddDrawing(IMapLayer* layer, IJSONObject* json) {
 
 void AddTimeExtent(IMapLayer* layer, IJSONObject* json) {
   ComPtr<ITimeValue> span;
+  try {
+    span = layer->GetTimeExtent();
+  } catch (const HResultError& error) {
+    if (error.code != E_INVALID_SQL) throw;
+  }
+  if (!span) return;
   ComPtr<ITimeReference> zone;
   Date ends[2] = {};
-  const HRESULT found = query<IMapTableTimeInfo>(layer)->get_FullTimeExtent(span.Out());
-  if (found == E_INVALID_SQL) return ClearErrorInfo();
-  ThrowIfFailed(found);
-  if (!span) return;
   ThrowIfFailed(span->GetTimeReference(zone.Out()));
   ThrowIfFailed(span->GetStart(&ends[0]));
   ThrowIfFailed(span->GetEnd(&ends[1]));
@@ -129,19 +131,6 @@ void AddQueryCapabilities(IJSONObject* json) {
 
 }  // namespace
 
-std::optional<Envelope> GetVisibleExtent(IMapLayer* layer) {
-  std::optional<Envelope> all = layer->GetExtent();
-  if (!all || query<IControllerLayer>(layer)) return all;
-  try {
-    const Condition where = GetRowAccess(layer, CurrentCaller(), Access::Query).Where();
-    return where.IsEmpty() ? all : GetExtentOf(layer, {.where = where});
-  } catch (const HResultError& error) {
-    // A definition that cannot be read hides every row, but must not keep clients from the other layers.
-    if (error.code != E_INVALID_SQL) throw;
-    return Envelope{.reference = all->reference};
-  }
-}
-
 ComPtr<IJSONObject> DescribeMapLayer(IMap* map, IMapLayer* layer) {
   ComPtr<IJSONObject> json = MakeJSONObject();
   AddIdentity(map, layer, json);
@@ -168,7 +157,7 @@ ComPtr<IJSONObject> DescribeUpdates(IMapLayer* layer) {
   ComPtr<IJSONObject> json = MakeJSONObject();
   const ComPtr<ITable> table = layer->GetTable();
   if (!table) return json;
-  if (const auto extent = GetVisibleExtent(layer)) AddJSONExtent(*extent, "extent", json);
+  if (const auto extent = layer->GetVisibleExtent()) AddJSONExtent(*extent, "extent", json);
   AddTimeInfo(layer, json);
   if (const Date edited = table->GetLastEdit(); edited != 0) json->Put("lastEditDate", ToMoment(edited));
   return json;

@@ -5,9 +5,6 @@
 // A layer as the map service describes it.
 namespace kelvo {
 
-// Of the rows that the caller sees. Nothing for a layer without shapes.
-std::optional<Envelope> GetVisibleExtent(IMapLayer* layer);
-
 // One whose data cannot be opened has the members that need none.
 ComPtr<IJSONObject> DescribeMapLayer(IMap* map, IMapLayer* layer);
 // What edits can change: "extent", "timeInfo", "lastEditDate".

@@ -41,40 +41,45 @@ ComPtr<ITimeReference> TimeReferenceOf(const String& zone) {
   return reference;
 }
 
-HRESULT MapLayer::get_SupportsTime(bool* supports) noexcept { return Give(!m_definition.time.start.empty(), supports); }
+HRESULT IMapLayer::get_SupportsTime(bool* supports) noexcept {
+  return Give(!m_definition.time.start.empty(), supports);
+}
 
-HRESULT MapLayer::get_StartTimeFieldName(String* name) noexcept { return Give(m_definition.time.start, name); }
+HRESULT IMapLayer::get_StartTimeFieldName(String* name) noexcept { return Give(m_definition.time.start, name); }
 
-HRESULT MapLayer::get_EndTimeFieldName(String* name) noexcept { return Give(m_definition.time.end, name); }
+HRESULT IMapLayer::get_EndTimeFieldName(String* name) noexcept { return Give(m_definition.time.end, name); }
 
 // Times stand in date fields, which need no format.
-HRESULT MapLayer::get_TimeValueFormat(String* format) noexcept { return Give(String(), format); }
+HRESULT IMapLayer::get_TimeValueFormat(String* format) noexcept { return Give(String(), format); }
 
-HRESULT MapLayer::get_TrackIDFieldName(String* name) noexcept { return Give(m_definition.time.track, name); }
+HRESULT IMapLayer::get_TrackIDFieldName(String* name) noexcept { return Give(m_definition.time.track, name); }
 
-HRESULT MapLayer::get_TimeInterval(double* interval) noexcept { return Give(m_definition.time.interval, interval); }
+HRESULT IMapLayer::get_TimeInterval(double* interval) noexcept { return Give(m_definition.time.interval, interval); }
 
-HRESULT MapLayer::get_TimeIntervalUnits(int32_t* units) noexcept { return Give(m_definition.time.units, units); }
+HRESULT IMapLayer::get_TimeIntervalUnits(int32_t* units) noexcept { return Give(m_definition.time.units, units); }
 
-HRESULT MapLayer::get_TimeReference(ITimeReference** reference) noexcept {
+HRESULT IMapLayer::get_TimeReference(ITimeReference** reference) noexcept {
   return GuardedOut(reference, [&] { return TimeReferenceOf(m_definition.time.timeZone); });
 }
 
-HRESULT MapLayer::get_FullTimeExtent(ITimeValue** extent) noexcept {
-  return GuardedOut(extent, [&] {
-    ComPtr<ITimeValue> value;
-    const LayerTime& time = m_definition.time;
-    const ComPtr<ITable> table = time.start.empty() ? nullptr : GetTable();
-    if (!table) return value;
-    Condition visible = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
-    visible.SetDates(DateZone::Of(TimeReferenceOf(time.timeZone), UtcFields(table->Info()->tracking)));
-    const String fields[] = {time.start, time.end};
-    const auto span = FindTimeSpan(table, visible, std::span(fields, time.end.empty() ? 1 : 2));
-    if (!span) return value;
-    ThrowIfFailed(CreateTimeValue(ToDate(span->first), ToDate(span->second), value.Out()));
-    ThrowIfFailed(value->PutTimeReference(TimeReferenceOf(time.timeZone)));
-    return value;
-  });
+HRESULT IMapLayer::get_FullTimeExtent(ITimeValue** extent) noexcept {
+  return GuardedOut(extent, [&] { return GetTimeExtent(); });
+}
+
+ComPtr<ITimeValue> IMapLayer::GetTimeExtent() {
+  const LayerTime& time = m_definition.time;
+  const ComPtr<ITable> table = time.start.empty() ? nullptr : GetTable();
+  if (!table) return nullptr;
+  const ComPtr<ITimeReference> zone = TimeReferenceOf(time.timeZone);
+  Condition visible = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
+  visible.SetDates(DateZone::Of(zone, UtcFields(table->Info()->tracking)));
+  const String fields[] = {time.start, time.end};
+  const auto span = FindTimeSpan(table, visible, std::span(fields, time.end.empty() ? 1 : 2));
+  if (!span) return nullptr;
+  ComPtr<ITimeValue> value;
+  ThrowIfFailed(CreateTimeValue(ToDate(span->first), ToDate(span->second), value.Out()));
+  ThrowIfFailed(value->PutTimeReference(zone));
+  return value;
 }
 
 }  // namespace kelvo

@@ -7,6 +7,8 @@
 #include "map/analyses.h"
 #include "map/controller_types.h"
 #include "map/layer_entries.h"
+#include "map/map.h"
+#include "map/row_access.h"
 
 namespace kelvo {
 namespace {
@@ -14,7 +16,7 @@ namespace {
 constexpr int16_t kStreamVersion = 1;
 
 // One for each role that the table has in the relationship.
-void AddRelateInfos(ITable* table, IRelationshipClass* link, LayerOwner* map, RelateInfos* infos) {
+void AddRelateInfos(ITable* table, IRelationshipClass* link, IMap* map, RelateInfos* infos) {
   const RelationshipInfo& keys = link->Relationship();
   const bool hasTable = query<ITable>(link) != nullptr;
   for (const Role role : {Role::Origin, Role::Destination}) {
@@ -42,7 +44,14 @@ void AddRelateInfos(ITable* table, IRelationshipClass* link, LayerOwner* map, Re
 
 }  // namespace
 
-bool MapLayer::Answers(const Guid& iid) {
+const OwnershipAccess& IMapLayer::Ownership() const { return m_map ? m_map->Ownership() : m_ownership; }
+
+void IMapLayer::LeaveMap() {
+  m_ownership = Ownership();
+  m_map = nullptr;
+}
+
+bool IMapLayer::Answers(const Guid& iid) {
   const DatasetType controller = ControllerShownBy(Info().type);
   const bool isController = controller != DatasetType::AnyDataset;
   if (std::ranges::count(IControllerLayer::kIids, iid) > 0) {
@@ -54,7 +63,7 @@ bool MapLayer::Answers(const Guid& iid) {
   return !hasNothingToDraw || std::ranges::count(IFeatureLayer::kIids, iid) == 0;
 }
 
-ComPtr<ITable> MapLayer::GetTable() {
+ComPtr<ITable> IMapLayer::GetTable() {
   if (m_table || m_definition.source.empty() || Answers(IidOf<IControllerLayer>())) return m_table;
   ComPtr<ITable> table = m_databases->Open(m_definition.database)->OpenTable(m_definition.source);
   if (IsTemplateTable(table))
@@ -64,7 +73,15 @@ ComPtr<ITable> MapLayer::GetTable() {
   return m_table = std::move(table);
 }
 
-ComPtr<IControllerDataset> MapLayer::GetDataset() {
+ComPtr<ITable> IMapLayer::TryTable() {
+  try {
+    return GetTable();
+  } catch (const HResultError&) {
+    return nullptr;
+  }
+}
+
+ComPtr<IControllerDataset> IMapLayer::GetDataset() {
   if (m_controller) return m_controller;
   const ComPtr<IWorkspace> workspace = m_databases->Open(m_definition.database);
   m_controller = query<IControllerDataset>(workspace->OpenDataset(ControllerShownBy(Info().type), m_definition.source));
@@ -72,7 +89,7 @@ ComPtr<IControllerDataset> MapLayer::GetDataset() {
   return m_controller;
 }
 
-const MapFields* MapLayer::GetFields() {
+const MapFields* IMapLayer::GetFields() {
   const ComPtr<ITable> table = GetTable();
   if (!table) return nullptr;
   if (TableInfoPtr info = table->Info(); info != m_fieldsSource) {
@@ -87,15 +104,25 @@ const MapFields* MapLayer::GetFields() {
   return &m_fields;
 }
 
-std::optional<Envelope> MapLayer::GetExtent() {
+std::optional<Envelope> IMapLayer::GetVisibleExtent() {
   if (Info().isTable) return std::nullopt;
-  const ComPtr<IDataset> data = Answers(IidOf<IControllerLayer>()) ? ComPtr<IDataset>(GetDataset()) : GetTable();
-  const Envelope extent = data ? data->GetExtent() : Envelope();
-  return extent.reference ? std::optional(extent) : std::nullopt;
+  const bool isController = Answers(IidOf<IControllerLayer>());
+  const ComPtr<IDataset> data = isController ? ComPtr<IDataset>(GetDataset()) : GetTable();
+  const Envelope all = data ? data->GetExtent() : Envelope();
+  if (!all.reference) return std::nullopt;
+  if (isController) return all;
+  try {
+    const Condition where = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
+    return where.IsEmpty() ? all : GetExtentOf({.where = where});
+  } catch (const HResultError& error) {
+    // A definition that cannot be read hides every row, but must not keep clients from the other layers.
+    if (error.code != E_INVALID_SQL) throw;
+    return Envelope{.reference = all.reference};
+  }
 }
 
 // Each description of a layer tells the extent, and to measure millions of rows takes seconds.
-Envelope MapLayer::GetExtentOf(const QueryFilter& rows) {
+Envelope IMapLayer::GetExtentOf(const QueryFilter& rows) {
   using Clock = std::chrono::steady_clock;
   constexpr size_t kMostKept = 100;
   constexpr std::chrono::milliseconds kLong(100);
@@ -117,22 +144,18 @@ Envelope MapLayer::GetExtentOf(const QueryFilter& rows) {
   return extent;
 }
 
-Envelope GetExtentOf(IMapLayer* layer, const QueryFilter& rows) {
-  return dynamic_cast<MapLayer&>(*layer).GetExtentOf(rows);
-}
-
-ComPtr<IRelateInfos> MapLayer::GetRelateInfos() {
+ComPtr<IRelateInfos> IMapLayer::GetRelateInfos() {
   const ComPtr<ITable> table = GetTable();
   if (!table || table->Info()->relationships.empty()) return nullptr;
   RelateInfos found;
   for (const ComPtr<IDataset>& dataset : ListAllDatasets(table->GetWorkspace())) {
     const auto link = query<IRelationshipClass>(dataset);
-    if (link && !link->Relationship().attachment) AddRelateInfos(table, link, m_owner, &found);
+    if (link && !link->Relationship().attachment) AddRelateInfos(table, link, m_map, &found);
   }
   return found.empty() ? nullptr : MakeObject(std::move(found));
 }
 
-std::vector<EditTemplate> MapLayer::GetTemplates() {
+std::vector<EditTemplate> IMapLayer::GetTemplates() const {
   std::vector<EditTemplate> templates = m_definition.templates;
   for (EditTemplate& copy : templates) {
     ComPtr<IUnknown> values;
@@ -142,91 +165,95 @@ std::vector<EditTemplate> MapLayer::GetTemplates() {
   return templates;
 }
 
-ComPtr<IFeatureClass> MapLayer::GetFeatureClass() {
+ComPtr<IFeatureClass> IMapLayer::GetFeatureClass() {
   ComPtr<IFeatureClass> features = query<IFeatureClass>(GetTable());
   if (!features) Fail(E_DATASET_TYPE, "The data of the layer has no shapes.");
   return features;
 }
 
-void MapLayer::RefuseIfOfMap() const {
-  if (m_owner) Fail(E_ACCESSDENIED, "A layer of a map cannot be changed; change a copy.");
+void IMapLayer::RefuseIfOfMap() const {
+  if (m_map) Fail(E_ACCESSDENIED, "A layer of a map cannot be changed; change a copy.");
 }
 
-void MapLayer::ChangeEntry(std::string_view key, const Variant& value) {
+void IMapLayer::ChangeEntry(std::string_view key, const Variant& value) {
   const ComPtr<IJSONObject> entry = ParseJSON(m_definition.entry);
   entry->Put(key, value);
   m_definition.entry = entry->ToText();
 }
 
-HRESULT MapLayer::PutDataSource(ITable* table) noexcept {
-  return Guarded([&] {
-    RefuseIfOfMap();
-    if (!table) Fail(E_POINTER);
-    if (Info().isTable == (query<IFeatureClass>(table) != nullptr)) Fail(E_INVALIDARG);
-    m_definition.database = table->GetWorkspace()->GetPath();
-    m_definition.source = table->Name();
-    m_table = table;
-    m_extents.clear();
-    // A copy of the data need not have all fields.
-    const TableInfoPtr info = table->Info();
-    std::erase_if(m_definition.fields, [&](const MapField& field) { return info->fields.Find(field.name) < 0; });
-    ChangeEntry("fields", FieldEntries(m_definition.fields));
-    ChangeEntry("database", m_definition.database);
-    ChangeEntry("source", m_definition.source);
-  });
+void IMapLayer::PutDataSource(ITable* table) {
+  RefuseIfOfMap();
+  if (!table) Fail(E_POINTER);
+  if (Info().isTable == (query<IFeatureClass>(table) != nullptr)) Fail(E_INVALIDARG);
+  m_definition.database = table->GetWorkspace()->GetPath();
+  m_definition.source = table->Name();
+  Forget();
+  m_table = table;
+  // A copy of the data need not have all fields.
+  const TableInfoPtr info = table->Info();
+  std::erase_if(m_definition.fields, [&](const MapField& field) { return info->fields.Find(field.name) < 0; });
+  ChangeEntry("fields", FieldEntries(m_definition.fields));
+  ChangeEntry("database", m_definition.database);
+  ChangeEntry("source", m_definition.source);
 }
 
-HRESULT MapLayer::PutTemplates(std::vector<EditTemplate> templates) noexcept {
-  return Guarded([&] {
-    RefuseIfOfMap();
-    m_definition.templates = std::move(templates);
-    ChangeEntry("templates", TemplateEntries(m_definition.templates));
-  });
+void IMapLayer::PutTemplates(std::vector<EditTemplate> templates) {
+  RefuseIfOfMap();
+  m_definition.templates = std::move(templates);
+  ChangeEntry("templates", TemplateEntries(m_definition.templates));
 }
 
-HRESULT MapLayer::Clone(IClone** copy) noexcept {
-  return GuardedOut(copy, [&] {
-    ComPtr<MapLayer> layer = Make<MapLayer>();
-    ThrowIfFailed(layer->Assign(this));
-    return layer;
-  });
+void IMapLayer::Forget() {
+  m_table = nullptr;
+  m_controller = nullptr;
+  m_fieldsSource = nullptr;
+  m_extents.clear();
 }
 
-HRESULT MapLayer::Assign(IClone* source) noexcept {
+ComPtr<IMapLayer> IMapLayer::MakeCopy() {
+  ComPtr<IMapLayer> copy = Make<IMapLayer>();
+  ThrowIfFailed(copy->Assign(this));
+  return copy;
+}
+
+HRESULT IMapLayer::Clone(IClone** copy) noexcept {
+  return GuardedOut(copy, [&] { return MakeCopy(); });
+}
+
+HRESULT IMapLayer::Assign(IClone* source) noexcept {
   return Guarded([&] {
     RefuseIfOfMap();
-    const auto* other = dynamic_cast<MapLayer*>(source);
+    const auto* other = dynamic_cast<IMapLayer*>(source);
     if (!other) Fail(E_FAIL);
     m_definition = other->m_definition;
     m_databases = other->m_databases;
     m_ownership = other->Ownership();
+    Forget();
     m_table = other->m_table;
     m_controller = other->m_controller;
-    m_fieldsSource = nullptr;
-    m_extents.clear();
   });
 }
 
-HRESULT MapLayer::IsEqual(IClone* other, bool* equal) noexcept {
+HRESULT IMapLayer::IsEqual(IClone* other, bool* equal) noexcept {
   if (!equal) return E_POINTER;
-  const auto* layer = dynamic_cast<MapLayer*>(other);
+  const auto* layer = dynamic_cast<IMapLayer*>(other);
   *equal = layer && layer->m_definition.entry == m_definition.entry && layer->Info().isTable == Info().isTable;
   return S_OK;
 }
 
-HRESULT MapLayer::GetClassID(Guid* classId) noexcept {
+HRESULT IMapLayer::GetClassID(Guid* classId) noexcept {
   if (!classId) return E_POINTER;
   *classId = kClass;
   return S_OK;
 }
 
-HRESULT MapLayer::Save(IStream* stream, bool) noexcept {
+HRESULT IMapLayer::Save(IStream* stream, bool) noexcept {
   RETURN_IF_FAILED(WriteValue(stream, kStreamVersion));
   RETURN_IF_FAILED(WriteValue(stream, Info().isTable));
   return WriteValue(stream, m_definition.entry);
 }
 
-HRESULT MapLayer::Load(IStream* stream) noexcept {
+HRESULT IMapLayer::Load(IStream* stream) noexcept {
   return Guarded([&] {
     RefuseIfOfMap();
     int16_t version = 0;
@@ -243,10 +270,7 @@ HRESULT MapLayer::Load(IStream* stream) noexcept {
     std::vector<LayerDefinition> layers;
     ReadLayerEntry(entry, place, &layers);
     m_definition = std::move(layers.front());
-    m_table = nullptr;
-    m_controller = nullptr;
-    m_fieldsSource = nullptr;
-    m_extents.clear();
+    Forget();
   });
 }
 

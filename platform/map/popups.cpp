@@ -69,8 +69,8 @@ String PopupOf(const LayerView& view, IRow* row) {
 
 }  // namespace
 
-ComPtr<IStringArray> MakePopups(IMapServer* server, int32_t layerId, std::string_view version,
-                                std::span<const int32_t> objectIds) {
+std::vector<String> MakePopups(IMapServer* server, int32_t layerId, std::string_view version,
+                               std::span<const int32_t> objectIds) {
   const LayerView view = OpenLayerView(server, layerId, version, -1);
   QueryFilter filter{.where = view.restriction, .dates = view.dates, .ids = IdSet()};
   for (const int32_t id : objectIds) filter.ids->Add(id);
@@ -78,9 +78,8 @@ ComPtr<IStringArray> MakePopups(IMapServer* server, int32_t layerId, std::string
   const ComPtr<ICursor> rows = view.table->Search(std::move(filter));
   while (const ComPtr<IRow> row = rows->NextRow()) popups[row->Id()] = PopupOf(view, row);
 
-  ComPtr<IStringArray> texts;
-  ThrowIfFailed(CreateList(texts.Out()));
-  for (const int32_t id : objectIds) ThrowIfFailed(texts->Add(popups[id]));
+  std::vector<String> texts;
+  for (const int32_t id : objectIds) texts.push_back(popups[id]);
   return texts;
 }
 

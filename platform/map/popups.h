@@ -5,7 +5,7 @@
 namespace kelvo {
 
 // IMapServer::QueryPopups.
-ComPtr<IStringArray> MakePopups(IMapServer* server, int32_t layerId, std::string_view version,
-                                std::span<const int32_t> objectIds);
+std::vector<String> MakePopups(IMapServer* server, int32_t layerId, std::string_view version,
+                               std::span<const int32_t> objectIds);
 
 }  // namespace kelvo

@@ -106,8 +106,8 @@ bool NamesUser(std::string_view condition) { return BindUser(condition, {}) != c
 bool DependsOnCaller(IMapLayer* layer) {
   if (NamesUser(layer->Info().definition)) return true;
   const OwnershipAccess& rule = layer->Ownership();
-  ComPtr<ITable> table;
-  if (!rule.enabled || layer->GetTable(table.Out()) != S_OK) return false;
+  const ComPtr<ITable> table = rule.enabled ? layer->TryTable() : nullptr;
+  if (!table) return false;
   const ClassRole role = MembershipOf(table).role;
   return IsClosedToOthers(rule, *table->Info(), Access::Query) ||
          std::ranges::count(kFeatureMentions, role, &FeatureMention::role) > 0;

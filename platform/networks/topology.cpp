@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "networks/controller_object.h"
 #include "networks/findings.h"
+#include "networks/validation/rules.h"
 #include "networks/validation/validate.h"
 
 namespace kelvo {
@@ -21,24 +22,6 @@ constexpr Sublayer kSublayers[] = {{ClassRole::DirtyAreas, "Dirty areas"},
                                    {ClassRole::PolygonErrors, "Polygon errors"},
                                    {ClassRole::LineErrors, "Line errors"},
                                    {ClassRole::PointErrors, "Point errors"}};
-
-// The shapes on the two sides of a rule.
-struct RuleSides {
-  TopologyRuleKind kind;
-  GeometryType own, other = GeometryType::None;
-};
-
-constexpr RuleSides kRuleSides[] = {
-    {TopologyRuleKind::NoOverlap, GeometryType::Polygon},
-    {TopologyRuleKind::NoGaps, GeometryType::Polygon},
-    {TopologyRuleKind::NoOverlapWith, GeometryType::Polygon, GeometryType::Polygon},
-    {TopologyRuleKind::CoveredBy, GeometryType::Polygon, GeometryType::Polygon},
-    {TopologyRuleKind::BoundaryCoveredBy, GeometryType::Polygon, GeometryType::Polyline},
-    {TopologyRuleKind::NoDangles, GeometryType::Polyline},
-    {TopologyRuleKind::NoCrossing, GeometryType::Polyline},
-    {TopologyRuleKind::EndsCoveredBy, GeometryType::Polyline, GeometryType::Point},
-    {TopologyRuleKind::OnEndsOf, GeometryType::Point, GeometryType::Polyline},
-};
 
 class Topology final : public ControllerObject<ITopology> {
  public:
@@ -139,14 +122,22 @@ const KindRegistration kRegistration(
 
 HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule) {
   return Guarded([&] {
-    const auto sides = std::ranges::find(kRuleSides, rule.kind, &RuleSides::kind);
-    if (sides == std::end(kRuleSides)) Fail(E_INVALIDARG, Format("There is no rule of the kind %d.", rule.kind));
+    const auto kinds = validation::RuleKinds();
+    const auto sides = std::ranges::find(kinds, rule.kind, &validation::RuleKind::kind);
+    if (sides == kinds.end()) Fail(E_INVALIDARG, Format("There is no rule of the kind %d.", rule.kind));
     const bool hasTwoSides = sides->other != GeometryType::None;
     if (hasTwoSides != (rule.otherClassId > 0))
       Fail(E_INVALIDARG, hasTwoSides ? "The rule needs another table." : "The rule is about one table only.");
     CheckSide(workspace, rule.classId, rule.subtype, sides->own);
     if (hasTwoSides) CheckSide(workspace, rule.otherClassId, rule.otherSubtype, sides->other);
   });
+}
+
+std::vector<CodeText> TopologyRuleNames() {
+  std::vector<CodeText> names;
+  for (const validation::RuleKind& rule : validation::RuleKinds())
+    names.push_back({static_cast<int32_t>(rule.kind), rule.name});
+  return names;
 }
 
 HRESULT DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted, ITopology** topology) {

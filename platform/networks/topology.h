@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "json/code_table.h"
 #include "networks/controller.h"
 
 // A topology: rules over classes. Each edit of one of them leaves a dirty area, in the version of the edit.
@@ -33,6 +34,8 @@ struct TopologyDefinition {
   std::optional<bool> enabled;      // unless given: as it is, and on for a new one
 };
 
+// The kinds of rules as plans name them.
+std::vector<CodeText> TopologyRuleNames();
 // E_INVALIDARG for a rule that does not fit its classes.
 HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule);
 // Makes the topology with its dirty areas and error classes, or adds the rules that it lacks. All is dirty after a new

@@ -4,21 +4,9 @@
 namespace kelvo::plan {
 namespace {
 
-constexpr CodeText kRules[] = {
-    Word(TopologyRuleKind::NoOverlap, "NoOverlap"),
-    Word(TopologyRuleKind::NoGaps, "NoGaps"),
-    Word(TopologyRuleKind::NoOverlapWith, "NoOverlapWith"),
-    Word(TopologyRuleKind::CoveredBy, "CoveredBy"),
-    Word(TopologyRuleKind::BoundaryCoveredBy, "BoundaryCoveredBy"),
-    Word(TopologyRuleKind::NoDangles, "NoDangles"),
-    Word(TopologyRuleKind::NoCrossing, "NoCrossing"),
-    Word(TopologyRuleKind::EndsCoveredBy, "EndsCoveredBy"),
-    Word(TopologyRuleKind::OnEndsOf, "OnEndsOf"),
-};
-
 TopologyRule ReadRule(Preparation& work, EntryReader& entry) {
   TopologyRule rule;
-  if (!ReadWord(entry, "rule", kRules, &rule.kind)) entry.Reject("rule", "is needed");
+  if (!ReadWord(entry, "rule", TopologyRuleNames(), &rule.kind)) entry.Reject("rule", "is needed");
   rule.classId = work.RegisteredTable(entry, "table")->Id();
   entry.Read("subtype", &rule.subtype);
   if (!entry.Value("other").IsNothing()) {

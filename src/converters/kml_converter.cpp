@@ -19,11 +19,9 @@ RowHook PutDatesInUtc(const GraphicFeatureLayer& layer, const Fields& fields) {
 }
 
 void ExportLayer(const ExportedLayer& layer, const path& file) {
-  ComPtr<IUnknown> copy;
-  ThrowIfFailed(CloneOrShare(layer.layer->source.mapLayer, copy.Out()));
-  const auto drawn = query<IMapLayer>(copy);
-  ThrowIfFailed(drawn->PutDataSource(layer.table));
-  ExportKmz(drawn, layer.filter->Value(), file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer)));
+  const ComPtr<IMapLayer> copy = layer.layer->source.mapLayer->MakeCopy();
+  copy->PutDataSource(layer.table);
+  ExportKmz(copy, layer.filter->Value(), file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer)));
 }
 
 }  // namespace

@@ -4,10 +4,13 @@
 #include "json/vocabulary.h"
 #include "map/query_parameters.h"
 #include "module/platform.h"
-#include "request/request_codes.h"
 
 // The parameters of the operations that edit.
 namespace orvane {
+
+enum class EditsUploadFormat : int32_t { None = 0, JSON = 1, PBF = 2 };
+enum class AppendUploadFormat : int32_t { None = 0, FileGdb = 1, PBF = 2, CSV = 3 };
+enum class ServiceEditsOption : int32_t { None = 0, OriginalAndCurrentFeatures = 1 };
 
 // What each of them begins with.
 struct EditParameters : RequestParameters {

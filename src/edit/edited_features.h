@@ -2,7 +2,6 @@
 
 #include "map/query_parameters.h"
 #include "module/table_edit.h"
-#include "request/request_codes.h"
 
 namespace kelvo {
 struct IWorkspace;

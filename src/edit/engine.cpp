@@ -15,6 +15,7 @@
 #include "module/diagnostic_texts.h"
 #include "module/log.h"
 #include "module/results.h"
+#include "request/sessions.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
 #include "service/graphic_orvane.h"
@@ -47,37 +48,6 @@ constexpr KindFacts kKinds[] = {
 
 const KindFacts& FactsOf(EditOperationKind kind) { return kKinds[static_cast<size_t>(kind)]; }
 
-// Lets go of the client's session on every way out; the session itself lives on.
-class BranchVersionSessionHelper {
- public:
-  explicit BranchVersionSessionHelper(IWorkspace* version) : m_sessions(query<IBranchSessions>(version)) {}
-  BranchVersionSessionHelper(const BranchVersionSessionHelper&) = delete;
-  BranchVersionSessionHelper& operator=(const BranchVersionSessionHelper&) = delete;
-  ~BranchVersionSessionHelper() {
-    if (m_sessions) m_sessions->Detach();
-  }
-
-  void ResumeSession(const String& sessionId) {
-    if (!m_sessions || sessionId.empty()) return;
-    const std::optional<Guid> id = GuidOf(sessionId);
-    if (!id) Fail(E_INVALIDARG);
-    const HRESULT resumed = Guarded([&] { m_sessions->Resume(*id, true); });
-    if (Failed(resumed) && WillLog(kLogEverything)) {
-      LogTrace("BranchVersionSessionHelper::ResumeSession",
-               "Failed to ResumeServerSideSession for service: %s and sessionId: %s.", ServiceName(), sessionId);
-    }
-    ThrowIfFailed(resumed);
-  }
-
-  void ContinuePreviousEdit() {
-    if (!m_sessions) Fail(E_POINTER, "The data has no sessions whose edit could be continued.");
-    m_sessions->ContinueOperation();
-  }
-
- private:
-  ComPtr<IBranchSessions> m_sessions;
-};
-
 class Edit {
  public:
   Edit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work)
@@ -98,7 +68,8 @@ class Edit {
   void UndoLeftover();
   PerformEditResults AttemptUntilSaved();
   PerformEditResults Attempt();
-  void JoinSession(BranchVersionSessionHelper& session);
+  void JoinSession(const ServerSideSession& session);
+  void ResumeSession(const ServerSideSession& session);
   void StartEditing(EditGuard& guard);
   void StartTracking(EditTracker& tracker);
   void TakePreviousMoment();
@@ -216,8 +187,8 @@ PerformEditResults Edit::AttemptUntilSaved() {
 // Also where rows may fail alone it is one unit of work: one commit instead of one for each row, and nobody can change
 // a row between our reading and our writing it. Until it is saved, the guard undoes it on every way out.
 PerformEditResults Edit::Attempt() {
-  BranchVersionSessionHelper branchSession(m_version);
-  JoinSession(branchSession);
+  const ServerSideSession clientsSession(query<IVersion>(m_version));
+  JoinSession(clientsSession);
   EditGuard guard(m_version);
   StartEditing(guard);
   EditTracker tracker(m_version);
@@ -242,10 +213,25 @@ PerformEditResults Edit::Attempt() {
   return results;
 }
 
-void Edit::JoinSession(BranchVersionSessionHelper& session) {
-  Step("%s Failed to ResumeSession.", [&] { session.ResumeSession(m_request.sessionId); });
+void Edit::JoinSession(const ServerSideSession& session) {
+  if (session && !m_request.sessionId.empty()) Step("%s Failed to ResumeSession.", [&] { ResumeSession(session); });
   if (!m_request.usePreviousEditMoment) return;
-  Step("%s Failed to ContinuePreviousEditOperation", [&] { session.ContinuePreviousEdit(); });
+  Step("%s Failed to ContinuePreviousEditOperation", [&] {
+    if (!session) Fail(E_POINTER, "The data has no sessions whose edit could be continued.");
+    session->ContinueOperation();
+  });
+}
+
+void Edit::ResumeSession(const ServerSideSession& session) {
+  const std::optional<Guid> id = GuidOf(m_request.sessionId);
+  if (!id) Fail(E_INVALIDARG);
+  const HRESULT resumed = Guarded([&] { session->Resume(*id, true); });
+  if (Failed(resumed) && WillLog(kLogEverything)) {
+    LogTrace("BranchVersionSessionHelper::ResumeSession",
+             "Failed to ResumeServerSideSession for service: %s and sessionId: %s.", ServiceName(),
+             m_request.sessionId);
+  }
+  ThrowIfFailed(resumed);
 }
 
 // Its time is that of the wait for the write lock.

@@ -7,7 +7,7 @@
 #include "edit/rows/row_edits.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "rest/errors.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"

@@ -36,10 +36,9 @@ HRESULT LayerObject::get_TimeReference(ITimeReference** reference) noexcept {
 
 HRESULT LayerObject::get_FullTimeExtent(ITimeValue** extent) noexcept {
   return GuardedOut(extent, [&] {
-    const auto ofMap = query<IMapTableTimeInfo>(source.mapLayer);
     // What one user's rows span is not to be told to the next.
-    if (ofMap && source.table && (!time.fullTimeExtent || DependsOnCaller(source.mapLayer)))
-      ThrowIfFailed(ofMap->get_FullTimeExtent(time.fullTimeExtent.Out()));
+    if (source.mapLayer && source.table && (!time.fullTimeExtent || DependsOnCaller(source.mapLayer)))
+      time.fullTimeExtent = source.mapLayer->GetTimeExtent();
     return time.fullTimeExtent;
   });
 }

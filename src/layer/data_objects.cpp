@@ -7,7 +7,7 @@
 #include "layer/fields.h"
 #include "layer/graphic_feature_layer.h"
 #include "layer/output_encoding.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "module/log.h"
 #include "request/request_values.h"
 

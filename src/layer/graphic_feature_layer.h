@@ -76,8 +76,9 @@ struct LayerGeometry {
   GeometryType geometryType = GeometryType::None;
   FeatureType featureType = FeatureType::Simple;
   bool hasZ = false, hasM = false;
-  // Both of the data, and never null for a feature layer; the extent is that at the start of the service.
+  // Of the data, and never null for a feature layer.
   ComPtr<ISpatialReference> spatialReference;
+  // Of the rows that the caller sees. Read when the layer is stored.
   ComPtr<IEnvelope> spatialExtent;
 };
 

@@ -81,7 +81,7 @@ void OpenSource(GraphicFeatureLayer& layer, const LayerInit& init) {
   LayerSource& source = layer.source;
   source.mapServer = init.mapServer;
   source.mapLayer = init.mapLayer;
-  ThrowIfFailed(source.mapServer->GetDefaultMapName(&source.mapName));
+  source.mapName = source.mapServer->GetMap()->Info().name;
   source.table = source.mapLayer->GetTable();
   if (!source.table) {
     Fail(LogAndRefuse(E_FAIL, MethodOf(layer), "%s has no data source.", layer.DataSourceTypeAndName()));
@@ -103,14 +103,13 @@ void InitGeometry(GraphicFeatureLayer& layer) {
   layer.description.coGoEnabled = info->cogo;
   layer.geometry.featureType = info->featureType;
 
-  const Envelope extent = layer.source.mapLayer->GetExtent().value_or(Envelope());
-  if (!extent.reference) Fail(LogAndRefuse(E_FAIL, MethodOf(layer), "Layer: %s has no extent.", layer.name));
-  layer.geometry.spatialReference = extent.reference;
-  if (const String& reason = ReasonUnreadable(extent.reference); !reason.empty()) {
-    LogWarning(MethodOf(layer), "The spatial reference '%s' of Layer: %s cannot be used. %s", extent.reference->Name(),
+  const ComPtr<ISpatialReference> reference = layer.source.table->GetSpatialReference();
+  if (!reference) Fail(LogAndRefuse(E_FAIL, MethodOf(layer), "Layer: %s has no extent.", layer.name));
+  layer.geometry.spatialReference = reference;
+  if (const String& reason = ReasonUnreadable(reference); !reason.empty()) {
+    LogWarning(MethodOf(layer), "The spatial reference '%s' of Layer: %s cannot be used. %s", reference->Name(),
                layer.name, reason);
   }
-  layer.geometry.spatialExtent = MakeEnvelope(extent);
   LogStep(MethodOf(layer), "Initialized common members in Layer: %s.", layer.name);
 }
 

@@ -170,7 +170,7 @@ void EstimateRows(const GraphicFeatureLayer& layer, const String& userName, int6
     return;
   }
   const QueryFilter& visible = prepared.filter->Value();
-  *extent = GetExtentOf(layer.source.mapLayer, {.where = visible.where, .geometryType = visible.geometryType});
+  *extent = layer.source.mapLayer->GetExtentOf({.where = visible.where, .geometryType = visible.geometryType});
   extent->reference = table->GetSpatialReference();
 }
 

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "base/quoting.h"
 #include "geometry/unreadable_reference.h"
 #include "layer/membership.h"
-#include "layer/query_filter.h"
 #include "layer/versioned_table.h"
 #include "map/client_filter.h"
 #include "module/log.h"
+#include "request/request_values.h"
 #include "sql/expression.h"
 
 namespace orvane {
@@ -90,6 +91,21 @@ String ReachOfMentions(const GraphicFeatureLayer& layer, const String& userName,
   return rules.isLasting && !reach.empty() ? "1 = 0" : reach;
 }
 
+// Clients name a field as the layer's description spells it, be it with blanks or as a word of SQL.
+String QuoteOrderNames(std::string_view order, const Fields& fields) {
+  std::vector<String> items = Split(order, ",", false, false);
+  for (String& item : items) {
+    std::string_view name = Trim(item), direction;
+    for (const std::string_view word : {" ASC", " DESC"}) {
+      if (EndsWithNoCase(name, word)) direction = word;
+    }
+    name = Trim(name.substr(0, name.size() - direction.size()));
+    const auto isNamed = [&](const Field& field) { return EqualNoCase(field.name, name); };
+    if (std::any_of(fields.begin(), fields.end(), isNamed)) item = QuoteName(name).append(direction);
+  }
+  return Join(items, ",");
+}
+
 }  // namespace
 
 ComPtr<ICursor> PreparedQuery::Search() const { return table->Search(filter->Value()); }
@@ -136,6 +152,39 @@ ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
   const ComPtr<ISpatialReference> ofMap =
       layer.source.mapServer ? layer.source.mapServer->GetMap()->GetSpatialReference() : nullptr;
   return IsUsable(ofMap) ? ofMap : layer.geometry.spatialReference;
+}
+
+String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields) {
+  const Fields& fields = layer.fields.published;
+  for (const String& text : {String(orderByFields), QuoteOrderNames(orderByFields, fields)}) {
+    try {
+      return CleanOrderBy(text, fields);
+    } catch (const SqlError&) {
+      // With its names in quotes it may be read.
+    }
+  }
+  Fail(RefuseParameter(E_INVALIDARG, "orderByFields"));
+}
+
+bool IsInSubFields(std::string_view subFields, std::string_view name) {
+  const std::vector<String> items = SplitFieldList(subFields);
+  return std::any_of(items.begin(), items.end(), [&](const String& item) { return EqualNoCase(item, name); });
+}
+
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
+                            QueryFilter& filter) {
+  ComPtr<ISpatialReference>* first = &filter.outputReference;
+  ComPtr<ISpatialReference>* second = filter.geometry ? &filter.geometry->reference : nullptr;
+  if (second && (prefer == PreferReference::OfGeometry || !*first)) std::swap(first, second);
+  SetupGeoTransformation(layer, given, *first);
+  if (second) *second = WithTransformationsOf(*first, *second);
+}
+
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
+                            ComPtr<ISpatialReference>& reference) {
+  ISpatialReference* const data = layer.geometry.spatialReference;
+  if (!IsUsable(data) || !IsUsable(reference) || (!given && data->IsEqual(reference))) return;
+  AddTransformation(layer.source.mapServer->GetMap()->Transformations(), data, given, &reference);
 }
 
 }  // namespace orvane

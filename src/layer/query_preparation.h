@@ -74,4 +74,21 @@ String CheckOrder(std::string_view order, const Fields& fields);
 // What shapes are in where a client names no reference: the map's, or for a map without one the layer's own.
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer);
 
+// Published fields, each with or without ASC or DESC, as QueryFilter::orderBy takes them. Anything else is
+// E_INVALIDARG with "Invalid value for parameter: orderByFields."
+String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields);
+
+// Whether the list between commas names the field, case ignored. "*" names none.
+bool IsInSubFields(std::string_view subFields, std::string_view name);
+
+// Which reference of a filter counts when it has both.
+enum class PreferReference { OfOutput, OfGeometry };
+// Gives it, and then the other too, the datum transformation to the layer's: `given` (may be null), else the map's.
+// Nothing happens for a table or a filter without a reference.
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, PreferReference prefer, IGeoTransformation* given,
+                            QueryFilter& filter);
+// The same for one reference; nothing happens when it is null or unknown.
+void SetupGeoTransformation(const GraphicFeatureLayer& layer, IGeoTransformation* given,
+                            ComPtr<ISpatialReference>& reference);
+
 }  // namespace orvane

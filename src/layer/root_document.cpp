@@ -209,7 +209,7 @@ void InitOrvaneInfo(ServiceFacts& info, IMapServer* mapServer) {
   info.documentInfo = map->Info().documentInfo;
   info.datesInUnknownTimezone = mapServer->DatesInUnknownTimeZone();
   info.maxRecordCount = mapServer->GetMaxRecordCount();
-  ThrowIfFailed(mapServer->GetMaxRecordCountFactor(&info.maxRecordCountFactor));
+  info.maxRecordCountFactor = mapServer->GetMaxRecordCountFactor();
   info.spatialReference = map->GetSpatialReference();
   info.units = LookupUnitCode(info.spatialReference);
 }
@@ -218,8 +218,9 @@ void ReadExtents(ServiceFacts& info) {
   // A caller in the process may ask before the start.
   if (!info.mapServer) return;
   const ComPtr<IMap> map = info.mapServer->GetMap();
-  info.fullExtent = MakeEnvelope(map->GetExtent(true));
-  info.initialExtent = MakeEnvelope(map->GetExtent(false));
+  const Envelope full = map->GetExtent(true);
+  info.fullExtent = MakeEnvelope(full);
+  info.initialExtent = MakeEnvelope(map->Definition().initialExtent.IsEmpty() ? full : map->GetExtent(false));
 }
 
 void QueryJSON(const ServiceFacts& info, const RootDocumentOptions& options, IJSONObject* json) {

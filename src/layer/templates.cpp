@@ -280,15 +280,12 @@ class TemplateMaker {
 };
 
 ComPtr<IMapLayer> SynthesizeFeatureLayer(const GraphicFeatureLayer& layer) {
-  ComPtr<IUnknown> copy;
-  ThrowIfFailed(CloneOrShare(layer.source.mapLayer, copy.Out()));
-  const auto drawn = query<IFeatureLayer>(copy);
-  if (!drawn) Fail(E_POINTER);
-  std::vector<EditTemplate> templates = layer.source.mapLayer->GetTemplates();
+  const ComPtr<IMapLayer> copy = layer.source.mapLayer->MakeCopy();
+  std::vector<EditTemplate> templates = copy->GetTemplates();
   std::erase_if(templates, [](const EditTemplate& of) { return !of.values; });
   for (EditTemplate& of : templates) of.values = FixPrototypeProps(layer.fields, of.values);
-  ThrowIfFailed(drawn->PutTemplates(std::move(templates)));
-  return query<IMapLayer>(copy);
+  copy->PutTemplates(std::move(templates));
+  return copy;
 }
 
 }  // namespace

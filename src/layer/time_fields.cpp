@@ -23,7 +23,7 @@ void InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofServic
   time.dateFieldsTimeReference = map->GetTimeReference(layer.id);
   if (!time.dateFieldsTimeReference) time.dateFieldsTimeReference = ofService;
   if (!time.isTimeReferenceUnknown) {
-    ThrowIfFailed(map->GetPreferredTimeReference(layer.id, time.preferredTimeReference.Out()));
+    time.preferredTimeReference = map->GetPreferredTimeReference(layer.id);
   }
 
   const LayerTime& ofMap = layer.source.mapLayer->Definition().time;

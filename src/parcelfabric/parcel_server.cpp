@@ -67,9 +67,7 @@ HRESULT ParcelServer::HandleRESTRequest(const RestRequest& request, RestResponse
 void ParcelServer::ConnectMore(const MethodLog&) {
   constexpr char kMethod[] = "ParcelFabricServer::Construct";
   m_layer.Reset();
-  ComPtr<IMap> map;
-  ThrowIfFailed(Map()->GetMap(map.Out()));
-  const auto layers = map->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front());
+  const auto layers = Map()->GetMap()->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front());
   if (layers.empty()) {
     Fail(ReportHResult(kMethod, Refuse(E_FAIL, "The map has no parcel fabric layer."), "Cannot get Parcel Layer"));
   }

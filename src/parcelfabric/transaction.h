@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "sibling/sessions.h"
+#include "request/sessions.h"
 
 namespace orvane::parcelfabric {
 

@@ -5,7 +5,7 @@
 #include "layer/abilities.h"
 #include "layer/fields.h"
 #include "layer/queries.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "layer/versioned_table.h"
 #include "layer/versioning.h"
 #include "map/operations.h"

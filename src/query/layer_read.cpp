@@ -25,11 +25,7 @@ void RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, M
 int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType,
                        bool returnGeometry) {
   if (filter.count > 0) return static_cast<int32_t>(std::min<int64_t>(filter.count, INT32_MAX));
-  const bool countsAsTable = !returnGeometry && resultType == kStandardResult;
-  const GeometryType type = countsAsTable ? GeometryType::None : layer.geometry.geometryType;
-  int32_t limit = 0;
-  ThrowIfFailed(layer.source.mapServer->GetMaxRecordCount(static_cast<int32_t>(type), resultType, true, &limit));
-  return limit;
+  return layer.source.mapServer->GetMaxRecordCount(resultType);
 }
 
 ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,

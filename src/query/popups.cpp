@@ -19,15 +19,14 @@ ComPtr<IStringArray> QueryHTMLPopups(GraphicOrvane& service, std::string_view gd
   return RunLayerRead(
       service, kQueryPopups, layerId, RequestOfCaller(gdbVersion), [&](const GraphicFeatureLayer& layer) {
         RequireQueries(layer);
-        const bool isPublished = EqualNoCase(gdbVersion, service.data.versionName);
-        ComPtr<IStringArray> texts;
-        ThrowIfFailed(service.map.server->QueryPopups(layerId, isPublished ? "" : gdbVersion, objectIds, texts.Out()));
-        if (service.settings.xssValidateInputOnly) return texts;
-        std::vector<String> encoded(texts->Items().begin(), texts->Items().end());
-        EncodePopupTexts(layer, &encoded);
-        texts->RemoveAll();
-        for (const String& text : encoded) ThrowIfFailed(texts->Add(text));
-        return texts;
+        if (!objectIds) Fail(E_POINTER);
+        const std::string_view version = EqualNoCase(gdbVersion, service.data.versionName) ? "" : gdbVersion;
+        std::vector<String> texts = service.map.server->QueryPopups(layerId, version, objectIds->Items());
+        if (!service.settings.xssValidateInputOnly) EncodePopupTexts(layer, &texts);
+        ComPtr<IStringArray> popups;
+        ThrowIfFailed(CreateList(popups.Out()));
+        for (const String& text : texts) ThrowIfFailed(popups->Add(text));
+        return popups;
       });
 }
 

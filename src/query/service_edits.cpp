@@ -5,7 +5,6 @@
 #include "geometry/encoding.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
-#include "layer/query_filter.h"
 #include "layer/query_preparation.h"
 #include "module/log.h"
 #include "query/layer_read.h"

@@ -2,7 +2,7 @@
 #include "json/writer.h"
 #include "layer/fields.h"
 #include "layer/queries.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "query/handlers.h"
 #include "query/layer_definitions.h"
 #include "query/layer_read.h"

@@ -8,7 +8,6 @@
 #include "map/query_parameters.h"
 #include "module/platform.h"
 #include "request/refusals.h"
-#include "request/request_codes.h"
 
 // Single values of a request: texts, references, lists of ids.
 namespace orvane {

@@ -38,8 +38,7 @@ DescriptionOptions OptionsOf(const GraphicOrvane& service, std::string_view capa
 
 ComPtr<IJSONObject> DescribeLayers(const GraphicOrvane& service, std::string_view hostCapabilities,
                                    const Parameters& parameters) {
-  ComPtr<IJSONArray> layers, tables;
-  ThrowIfFailed(service.map.server->DescribeLayers(layers.Out(), tables.Out()));
+  const auto [layers, tables] = service.map.server->DescribeLayers();
   const String capabilities = ResourceCapabilities(service, hostCapabilities);
   ComPtr<IJSONObject> document = MakeJSONObject();
   const auto addList = [&](std::string_view key, IJSONArray* ofLayers, IJSONArray* ofTables) {
@@ -57,8 +56,7 @@ void AnswerTagged(RestResponse& response, IJSONObject* document) {
 }
 
 void AnswerController(ServiceCall& call, const OrvaneControllerLayer& layer) {
-  ComPtr<IJSONObject> description;
-  ThrowIfFailed(call.server.map.server->DescribeLayer(layer.id, description.Out()));
+  const ComPtr<IJSONObject> description = call.server.map.server->DescribeLayer(layer.id);
   WriteControllerInfo(layer, ResourceCapabilities(call.server, call.request.capabilities), description);
   AnswerTagged(call.response, description);
 }
@@ -113,9 +111,8 @@ void HandleREST_LayerResource(ServiceCall& call) {
     return AnswerController(call, *controller);
   const GraphicFeatureLayer& layer = GetDataTable(call);
 
-  ComPtr<IJSONObject> ofMap;
   const String capabilities = ResourceCapabilities(service, layer, call.request.capabilities);
-  ThrowIfFailed(service.map.server->DescribeLayer(layer.id, ofMap.Out()));
+  const ComPtr<IJSONObject> ofMap = service.map.server->DescribeLayer(layer.id);
   const ComPtr<IJSONObject> description =
       QueryJSONLayer(service, layer, ofMap, OptionsOf(service, capabilities, parameters));
   WriteMaxRecordCounts(service, layer, description);

@@ -7,7 +7,7 @@
 #include "layer/fields.h"
 #include "layer/full_text.h"
 #include "layer/graphic_feature_layer.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "map/client_filter.h"
 #include "map/describe.h"
 

@@ -131,8 +131,7 @@ ComPtr<IJSONObject> Collection(std::string_view name, IJSONArray* items) {
 }
 
 ComPtr<IJSONObject> Bundle(const GraphicOrvane& service, const RootRequest& request, IJSONObject* description) {
-  ComPtr<IJSONArray> mapLayers, mapTables;
-  ThrowIfFailed(service.map.server->DescribeLayers(mapLayers.Out(), mapTables.Out()));
+  const auto [mapLayers, mapTables] = service.map.server->DescribeLayers();
 
   const auto info = MakeJSONObject();
   LogTrace("GraphicOrvane::AddGeoExtents", "Adding geo extents in geographic coordinate system (srid: 4326).");

@@ -80,7 +80,7 @@ HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
         LogError(kMethod, Msg::LayersNotReadyForSync);
         FailStart(E_ABORT, Msg::LayersNotReadyForSync);
       }
-      for (const char* key : kCostKeys) ThrowIfFailed(map.server->GetCostUnits(key, &costUnitsPerRequest[key]));
+      for (const char* key : kCostKeys) costUnitsPerRequest[key] = map.server->GetCostUnits(key);
       map.server->PutOutputRules(OutputRulesOf(*this));
     });
   });

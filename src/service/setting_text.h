@@ -17,9 +17,8 @@ inline std::optional<String> SettingText(IPropertySet* properties, std::string_v
 }
 
 inline std::optional<String> SettingText(IMapServer* mapServer, std::string_view key) {
-  Variant value;
-  if (Failed(mapServer->GetProperty(key, &value)) || !value.IsText() || value.Text().empty()) return std::nullopt;
-  return String(value.Text());
+  std::optional<String> text = mapServer->GetProperty(key);
+  return text && !text->empty() ? text : std::nullopt;
 }
 
 // Case does not count.

@@ -3,9 +3,7 @@
 namespace orvane {
 
 ComPtr<IControllerDataset> FindShownController(IMapServer* server, DatasetType type) {
-  ComPtr<IMap> map;
-  ThrowIfFailed(server->GetMap(map.Out()));
-  const auto layers = map->GetLayers(ControllerLayerIds(type).front());
+  const auto layers = server->GetMap()->GetLayers(ControllerLayerIds(type).front());
   return layers.empty() ? nullptr : query<IControllerLayer>(layers.front())->GetDataset();
 }
 

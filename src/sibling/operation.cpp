@@ -22,10 +22,7 @@ String NameOf(const RestRoute& route) {
 }  // namespace
 
 void CompleteReference(IMapServer* server, ComPtr<ISpatialReference>* reference) {
-  if (IsUsable(*reference)) return;
-  ComPtr<IMap> map;
-  ThrowIfFailed(server->GetMap(map.Out()));
-  ThrowIfFailed(map->GetSpatialReference(reference->Out()));
+  if (!IsUsable(*reference)) *reference = server->GetMap()->GetSpatialReference();
 }
 
 SiblingOperation::SiblingOperation(SiblingCall& call)

@@ -2,7 +2,7 @@
 
 #include "request/answers.h"
 #include "request/parameters.h"
-#include "sibling/sessions.h"
+#include "request/sessions.h"
 #include "sibling/sibling_server.h"
 
 // What the handlers of the version management server and of the validation server go through alike.

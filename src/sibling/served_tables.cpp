@@ -11,30 +11,18 @@ constexpr ClassRole kNetworkTables[] = {ClassRole::Associations, ClassRole::Subn
 }  // namespace
 
 void ServedTables::Read(IMapServer* server, const MethodLog& log) {
-  ComPtr<IMap> map;
-  if (server->GetMap(map.Out()) != S_OK) Fail(log.Failure(E_FAIL, "Cannot get Map."));
-  const auto layers = log.Check([&] { return map->GetLayers(IidOf<IFeatureLayer>()); }, "Cannot get feature layers.");
-  ComPtr<ITable> table;
-  for (const ComPtr<IMapLayer>& layer : layers) {
-    if (layer->GetTable(table.Out()) != S_OK)
-      Fail(log.Failure(E_FAIL, "Cannot get feature class associated with layer id %d.", layer->Info().id));
+  const ComPtr<IMap> map = log.Check([&] { return server->GetMap(); }, "Cannot get Map.");
+  const auto add = [&](IMapLayer* layer, const auto&... failure) {
+    ComPtr<ITable> table;
+    if (Guarded([&] { table = layer->GetTable(); }) != S_OK || !table) Fail(log.Failure(E_FAIL, failure...));
     Add(layer->Info().id, table);
-  }
-  for (IMapLayer* standalone : map->Tables()) {
-    if (standalone->GetTable(table.Out()) != S_OK)
-      Fail(log.Failure(E_FAIL, "Cannot get stand-alone table for service."));
-    Add(standalone->Info().id, table);
-  }
+  };
+  for (const ComPtr<IMapLayer>& layer : map->GetLayers(IidOf<IFeatureLayer>()))
+    add(layer, "Cannot get feature class associated with layer id %d.", layer->Info().id);
+  for (IMapLayer* table : map->Tables()) add(table, "Cannot get stand-alone table for service.");
   for (const ClassRole role : kNetworkTables) {
-    const int32_t id = SystemServiceId(role);
-    ComPtr<IMapLayer> layer;
-    ThrowIfFailed(server->GetLayer(id, layer.Out()));
-    if (!layer) continue;
-    if (layer->GetTable(table.Out()) != S_OK) {
-      Fail(log.Failure(
-          E_FAIL, role == ClassRole::Subnetworks ? "Cannot get subnetworks table." : "Cannot get utility network."));
-    }
-    Add(id, table);
+    if (IMapLayer* layer = map->Find(SystemServiceId(role)))
+      add(layer, role == ClassRole::Subnetworks ? "Cannot get subnetworks table." : "Cannot get utility network.");
   }
   KeepToOneWorkspace();
 }

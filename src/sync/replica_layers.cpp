@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "geodatabase/names.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "module/log.h"
 #include "service/graphic_orvane.h"
 

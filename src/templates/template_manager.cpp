@@ -3,7 +3,7 @@
 #include "base/caller.h"
 #include "base/markup.h"
 #include "geodatabase/tracking.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "json/writer.h"
-#include "sibling/sessions.h"
+#include "request/sessions.h"
 
 // What clients are told of a version. Moments are milliseconds since 1970.
 namespace orvane::versions {

@@ -336,15 +336,9 @@ void WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureLaye
   if (!limits || !description) Fail(E_POINTER);
   for (const RecordLimit& limit : kRecordLimits) {
     if (limit.withoutGeometry && layer.IsTable()) continue;
-    const GeometryType type = limit.withoutGeometry ? GeometryType::None : layer.geometry.geometryType;
-    int32_t count = 0;
-    ThrowIfFailed(limits->GetMaxRecordCount(static_cast<int32_t>(type), limit.resultType,
-                                            limit.resultType != kPlainResult, &count));
-    description->Put(limit.key, count);
+    description->Put(limit.key, limits->GetMaxRecordCount(limit.resultType));
   }
-  float factor = 1;
-  ThrowIfFailed(limits->GetMaxRecordCountFactor(&factor));
-  description->Put("maxRecordCountFactor", factor);
+  description->Put("maxRecordCountFactor", limits->GetMaxRecordCountFactor());
 }
 
 }  // namespace orvane

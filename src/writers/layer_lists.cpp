@@ -41,9 +41,7 @@ void WriteSystemLayers(const GraphicOrvane& service, bool withLayers, bool withT
                        const DescriptionOptions& options, IJSONArray* descriptions) {
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     if (!IsSystemLayer(*layer) || !(layer->IsTable() ? withTables : withLayers)) continue;
-    ComPtr<IJSONObject> ofMap;
-    ThrowIfFailed(service.map.server->DescribeLayer(id, ofMap.Out()));
-    descriptions->Put(QueryJSONLayer(service, *layer, ofMap, options));
+    descriptions->Put(QueryJSONLayer(service, *layer, service.map.server->DescribeLayer(id), options));
   }
 }
 

@@ -58,11 +58,9 @@ ComPtr<IReplicationHelper> MakeHelper() {
 ComPtr<ITable> TableOfLayerFile(const path& file) {
   ComPtr<ILayerIOImpl> files;
   ComPtr<IMapLayer> layer;
-  ComPtr<ITable> table;
   Must(CreateObject(kLayerIOImplClass.id, files.Out()));
   Must(files->LoadLayer(file.native(), layer.Out()));
-  Must(layer->GetTable(table.Out()));
-  return table;
+  return layer->GetTable();
 }
 
 TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
@@ -88,7 +86,7 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Far"));
   EXPECT_LT(wells->Info()->fields.Find("secret"), 0);
   std::vector<EditTemplate> templates;
-  Must(LoadLayerFile(layers.Path() / names[0])->GetTemplates(&templates));
+  templates = LoadLayerFile(layers.Path() / names[0])->GetTemplates();
   EXPECT_TRUE(templates.at(0).values->Find("name"));
   EXPECT_FALSE(templates.at(0).values->Find("secret"));
 

@@ -1,8 +1,7 @@
-#include "layer/query_filter.h"
-
 #include <gmock/gmock.h>
 
 #include "layer/full_text.h"
+#include "layer/query_preparation.h"
 #include "rest/request_filter.h"
 #include "support/published_wells.h"
 

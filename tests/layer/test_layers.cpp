@@ -9,13 +9,12 @@ namespace orvane::test {
 void LayerTest::LoadMap(std::string_view members) {
   const path document = db.Folder() / "test.map.json";
   std::ofstream(document) << R"({"kelvoMap": 1, "name": "Test", "database": ")" << database << "\", " << members << "}";
-  map = Make<MapServer>();
-  Must(map->Load(document.string()));
+  map = Make<IMapServer>();
+  map->Load(document.string());
 }
 
 HRESULT LayerTest::Start(int32_t id, ComPtr<GraphicFeatureLayer>* layer) {
-  ComPtr<IMapLayer> ofMap;
-  Must(map->GetLayer(id, ofMap.Out()));
+  const ComPtr<IMapLayer> ofMap = map->GetLayer(id);
   const bool isTable = ofMap->Info().isTable;
   *layer = Make<LayerObject>(isTable ? OrvaneLayerType::Table : OrvaneLayerType::FeatureLayer);
   (*layer)->settings = settings;

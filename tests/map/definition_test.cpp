@@ -76,14 +76,14 @@ TEST(MapDefinition, IsMadeFromAGeoPackageAndFindsItWhereverItIsSaved) {
 TEST(MapLayer, OnlyACopyChangesAndItSurvivesAStream) {
   TestGeodatabase town;
   town.Create(Class("wells").Points().Text("name"));
-  const auto server = Make<MapServer>();
-  ASSERT_OK(server->Load(Parsed(R"("layers":[{"id":4,"source":"wells"}])", town.Folder())));
-  ComPtr<IMapLayer> layer, loaded;
+  const auto server = Make<IMapServer>();
+  server->Load(Parsed(R"("layers":[{"id":4,"source":"wells"}])", town.Folder()));
+  const ComPtr<IMapLayer> layer = server->GetLayer(4);
+  ComPtr<IMapLayer> loaded;
   ComPtr<IClone> copy;
-  ASSERT_OK(server->GetLayer(4, layer.Out()));
-  EXPECT_EQ(query<IFeatureLayer>(layer)->PutTemplates({{"Deep"}}), E_ACCESSDENIED);
+  EXPECT_EQ(Guarded([&] { layer->PutTemplates({{"Deep"}}); }), E_ACCESSDENIED);
   ASSERT_OK(query<IClone>(layer)->Clone(copy.Out()));
-  ASSERT_OK(query<IFeatureLayer>(copy)->PutTemplates({{"Deep"}}));
+  query<IFeatureLayer>(copy)->PutTemplates({{"Deep"}});
 
   const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   ASSERT_OK(SaveObject(copy, stream, false));

@@ -33,12 +33,12 @@ class MapService : public testing::Test {
     add("Far", 2, 30, "ada");
     add("Dry", 9, 31, "ada");
 
-    Must(m_server->Load(MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","timeZone":"Europe/Berlin",
+    m_server->Load(MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","timeZone":"Europe/Berlin",
         "layers":[{"id":0,"source":"wells","definition":"kind < 9","time":{"start":"dug"},
                    "fields":[{"name":"secret","visible":false}],"popup":{"content":"<b>{name}</b>{secret}"}},
                   {"id":1,"source":"gone"}],
         "tables":[{"id":2,"source":"samples"}]})",
-                                             m_town.Folder().native())));
+                                        m_town.Folder().native()));
   }
   ~MapService() override { SetCaller({}); }
 
@@ -69,16 +69,13 @@ class MapService : public testing::Test {
   }
 
   TestGeodatabase m_town;
-  ComPtr<MapServer> m_server = Make<MapServer>();
+  ComPtr<IMapServer> m_server = Make<IMapServer>();
 };
 
 TEST_F(MapService, ALayerWithoutDataSpoilsNothingElse) {
-  ComPtr<IMapLayer> layer;
-  EXPECT_EQ(m_server->GetLayer(77, layer.Out()), S_FALSE);
-  ASSERT_OK(m_server->GetLayer(1, layer.Out()));
-  EXPECT_EQ(Guarded([&] { layer->GetTable(); }), E_NOT_FOUND);
-  ComPtr<IJSONArray> layers, tables;
-  ASSERT_OK(m_server->DescribeLayers(layers.Out(), tables.Out()));
+  EXPECT_FALSE(m_server->GetLayer(77));
+  EXPECT_EQ(Guarded([&] { m_server->GetLayer(1)->GetTable(); }), E_NOT_FOUND);
+  const ComPtr<IJSONArray> layers = m_server->DescribeLayers().layers;
   EXPECT_EQ(layers->Count(), 2);
   const String text = layers->ToText();
   EXPECT_THAT(text, HasSubstr(R"("timeExtent":[1578614400000,1580342400000])"));
@@ -86,11 +83,7 @@ TEST_F(MapService, ALayerWithoutDataSpoilsNothingElse) {
 
 TEST_F(MapService, BothSidesOfARelationshipNameEachOther) {
   std::vector<RelateInfo> sides;
-  for (const int32_t id : {0, 2}) {
-    ComPtr<IMapLayer> layer;
-    ASSERT_OK(m_server->GetLayer(id, layer.Out()));
-    sides.push_back(layer->GetRelateInfos()->Value().at(0)->Value());
-  }
+  for (const int32_t id : {0, 2}) sides.push_back(m_server->GetLayer(id)->GetRelateInfos()->Value().at(0)->Value());
   EXPECT_EQ(sides[0].id, sides[1].id);
   EXPECT_EQ(std::tuple(sides[0].relatedId, sides[0].role, sides[0].keyField), std::tuple(2, Role::Origin, "object_id"));
   EXPECT_EQ(std::tuple(sides[1].relatedId, sides[1].role, sides[1].keyField), std::tuple(0, Role::Destination, "well"));
@@ -169,12 +162,8 @@ TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
   m_server->PutOwnership({.enabled = true, .othersMayQuery = false});
   SetCaller({.user = "ADA"});
   EXPECT_EQ(Features("query", R"({"outStatistics":[{"statisticType":"count","name":"n"}]})"), R"([{"n":2}]})");
-  ComPtr<ILongArray> ids;
-  ComPtr<IStringArray> texts;
-  Must(CreateList(ids.Out()));
-  for (const int32_t id : {2, 1, 4, 99}) test::Must(ids->Add(id));
-  ASSERT_OK(m_server->QueryPopups(0, "", ids, texts.Out()));
-  EXPECT_EQ(Join(texts->Items(), "|"), "|<b>&lt;Old&gt;</b>{secret}||");
+  const int32_t ids[] = {2, 1, 4, 99};
+  EXPECT_EQ(Join(m_server->QueryPopups(0, "", ids), "|"), "|<b>&lt;Old&gt;</b>{secret}||");
 }
 
 TEST(SharedDatabases, LendsMapsTheWorkspaceOnlyWhileItLives) {

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"
-#include "sibling/sessions.h"
+#include "request/sessions.h"
 
 namespace kelvo::test {
 namespace {

@@ -19,8 +19,8 @@ using ::testing::Not;
 // A service without a host, for what the host keeps to itself: the very result of the start.
 struct BareService {
   explicit BareService(const TestGeodatabase& data, const Settings& properties = {}, const Settings& ofMap = {})
-      : mapServer(Make<MapServer>(MapServerSettings{MakePropertySet(ofMap), data.Folder(), "/out"})) {
-    Must(mapServer->Load(data.Path()));
+      : mapServer(Make<IMapServer>(MapServerSettings{MakePropertySet(ofMap), data.Folder(), "/out"})) {
+    mapServer->Load(data.Path());
     Must(service->Init(Make<Helper>(mapServer.Get())));
     result = service->Construct(MakePropertySet(properties));
     if (const std::optional<ErrorInfo> info = TakeErrorInfo()) error = info->description;
@@ -29,7 +29,7 @@ struct BareService {
   GraphicOrvane* operator->() const { return service; }
 
   CapturedLog log;
-  ComPtr<MapServer> mapServer;
+  ComPtr<IMapServer> mapServer;
   ComPtr<GraphicOrvane> service = Make<GraphicOrvane>();
   HRESULT result = S_OK;
   String error;

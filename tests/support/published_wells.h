@@ -22,12 +22,10 @@ inline ComPtr<GraphicFeatureLayer> PublishWells(const test::TestGeodatabase& dat
   WriteWholeFile(file, Format(R"({"kelvoMap": 1, "name": "Wells", "database": "%s", "timeZone": "%s",
       "layers": [{"id": 0, "name": "Wells", "source": "wells", "fields": [{"name": "secret", "visible": false}]}]})",
                               data.Path(), zone));
-  const ComPtr<IMapServer> map = Make<MapServer>();
-  test::Must(map->Load(file.native()));
-  ComPtr<IMapLayer> mapLayer;
-  test::Must(map->GetLayer(0, mapLayer.Out()));
+  const auto map = Make<IMapServer>();
+  map->Load(file.native());
   auto layer = Make<GraphicFeatureLayer>();
-  InitByLayer(*layer, {.mapServer = map, .mapLayer = mapLayer});
+  InitByLayer(*layer, {.mapServer = map, .mapLayer = map->GetLayer(0)});
   return layer;
 }
 

@@ -52,8 +52,7 @@ class Descriptions : public PublishedLayers {
   }
 
   ComPtr<IJSONObject> Describe(int32_t id) {
-    ComPtr<IJSONObject> ofMap;
-    Must(service->Service().map.server->DescribeLayer(id, ofMap.Out()));
+    const ComPtr<IJSONObject> ofMap = service->Service().map.server->DescribeLayer(id);
     return QueryJSONLayer(service->Service(), Layer(id), ofMap, options);
   }
 
@@ -160,8 +159,7 @@ TEST_F(Descriptions, AReplicaGetsTheDefinitionButNoMeasuresOrZones) {
 }
 
 TEST_F(Descriptions, TheListHoldsWhatIsPublishedWithTheMapsLimits) {
-  ComPtr<IJSONArray> layers, tables;
-  Must(service->Service().map.server->DescribeLayers(layers.Out(), tables.Out()));
+  const auto [layers, tables] = service->Service().map.server->DescribeLayers();
   const ComPtr<IJSONObject> json = MakeJSONObject();
   json->Put("layers", WriteLayersAndTables(service->Service(), layers, tables, options));
   WriteServiceRelationships(service->Service(), json);

@@ -201,25 +201,29 @@ void CheckPlacesMeet(Site& site, Verdict* verdict) {
   });
 }
 
-constexpr std::pair<TopologyRuleKind, void (*)(Site&, Verdict*)> kChecks[] = {
-    {TopologyRuleKind::NoOverlap, CheckNoOverlap},
-    {TopologyRuleKind::NoGaps, CheckNoGaps},
-    {TopologyRuleKind::NoOverlapWith, CheckNoOverlap},
-    {TopologyRuleKind::CoveredBy, CheckCoveredBy},
-    {TopologyRuleKind::BoundaryCoveredBy, CheckBoundaryCoveredBy},
-    {TopologyRuleKind::NoDangles, CheckNoDangles},
-    {TopologyRuleKind::NoCrossing, CheckNoCrossing},
-    {TopologyRuleKind::EndsCoveredBy, CheckPlacesMeet},
-    {TopologyRuleKind::OnEndsOf, CheckPlacesMeet},
+using enum GeometryType;
+
+constexpr RuleKind kRuleKinds[] = {
+    {TopologyRuleKind::NoOverlap, "NoOverlap", Polygon, None, CheckNoOverlap},
+    {TopologyRuleKind::NoGaps, "NoGaps", Polygon, None, CheckNoGaps},
+    {TopologyRuleKind::NoOverlapWith, "NoOverlapWith", Polygon, Polygon, CheckNoOverlap},
+    {TopologyRuleKind::CoveredBy, "CoveredBy", Polygon, Polygon, CheckCoveredBy},
+    {TopologyRuleKind::BoundaryCoveredBy, "BoundaryCoveredBy", Polygon, Polyline, CheckBoundaryCoveredBy},
+    {TopologyRuleKind::NoDangles, "NoDangles", Polyline, None, CheckNoDangles},
+    {TopologyRuleKind::NoCrossing, "NoCrossing", Polyline, None, CheckNoCrossing},
+    {TopologyRuleKind::EndsCoveredBy, "EndsCoveredBy", Polyline, Point, CheckPlacesMeet},
+    {TopologyRuleKind::OnEndsOf, "OnEndsOf", Point, Polyline, CheckPlacesMeet},
 };
 
 }  // namespace
 
+std::span<const RuleKind> RuleKinds() { return kRuleKinds; }
+
 Verdict Check(const TopologyRule& rule, Site& site) {
-  const auto check = std::ranges::find_if(kChecks, [&](const auto& row) { return row.first == rule.kind; });
-  if (check == std::end(kChecks)) Fail(E_FAIL, "The topology has a rule of an unknown kind.");
+  const auto kind = std::ranges::find(kRuleKinds, rule.kind, &RuleKind::kind);
+  if (kind == std::end(kRuleKinds)) Fail(E_FAIL, "The topology has a rule of an unknown kind.");
   Verdict verdict{.rule = rule};
-  check->second(site, &verdict);
+  kind->check(site, &verdict);
   for (const Fault& fault : verdict.faults) verdict.bounds.Union(fault.shape.Bounds());
   return verdict;
 }

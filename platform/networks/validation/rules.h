@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "networks/validation/site.h"
@@ -23,6 +24,16 @@ struct Verdict {
   IdSet origins, destinations;
   Envelope bounds;  // of those features and the faults
 };
+
+struct RuleKind {
+  TopologyRuleKind kind;
+  // In plans.
+  const char* name;
+  // The shapes on its two sides; None for a rule with one.
+  GeometryType own, other;
+  void (*check)(Site& site, Verdict* verdict);
+};
+std::span<const RuleKind> RuleKinds();
 
 Verdict Check(const TopologyRule& rule, Site& site);
 // The class of a fault's destination.

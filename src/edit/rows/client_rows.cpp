@@ -5,7 +5,7 @@
 #include "base/markup.h"
 #include "com/error_info.h"
 #include "edit/rows/edit_steps.h"
-#include "layer/query_filter.h"
+#include "layer/query_preparation.h"
 #include "layer/time_fields.h"
 
 namespace orvane {

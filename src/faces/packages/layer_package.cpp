@@ -27,10 +27,8 @@ GFLayerTableDataMappings LoadAssociations(const path& packageFolder) {
 
 // A copy of the layer that shows the dataset of `target`; without a target the layer as it is.
 void SaveLayerShowing(IMapLayer* layer, IWorkspace* target, std::string_view dataset, const path& folder) {
-  ComPtr<IUnknown> saved;
-  ThrowIfFailed(CloneOrShare(layer, saved.Out()));
-  const auto copy = query<IMapLayer>(saved);
-  if (target) ThrowIfFailed(copy->PutDataSource(target->OpenTable(dataset)));
+  const ComPtr<IMapLayer> copy = layer->MakeCopy();
+  if (target) copy->PutDataSource(target->OpenTable(dataset));
   SaveLayerFile(LayerFilePath(folder, layer->Info().name), kCurrentDocumentVersion, copy);
 }
 

@@ -2,7 +2,6 @@
 #include "faces/stored/nested_members.h"
 #include "json/vocabulary.h"
 #include "layer/fields.h"
-#include "map/layer_description.h"
 
 namespace orvane {
 namespace {
@@ -200,7 +199,7 @@ HRESULT ReadAnew(GraphicFeatureLayer& layer, Reader read) noexcept {
 // The extents are not read before somebody needs them.
 void CompleteForStoring(LayerObject& layer) {
   if (layer.source.table && !layer.IsTable()) {
-    const Envelope extent = GetVisibleExtent(layer.source.mapLayer).value_or(Envelope());
+    const Envelope extent = layer.source.mapLayer->GetVisibleExtent().value_or(Envelope());
     layer.geometry.spatialExtent = MakeEnvelope(extent);
   }
   ComPtr<ITimeValue> extent;

@@ -61,12 +61,13 @@ void SetLayerCachingPolicies(const Configuration& configuration) {
   if (const auto text = SettingText(configuration.properties, "layerCache"))
     Ignore(GuardedOut(&expirations, [&] { return ParseLayerCache(*text); }));
 
-  const auto mapServer = Make<MapServer>();
-  ComPtr<IMap> map;
-  if (Failed(mapServer->Load(SettingText(configuration.properties, "filePath").value_or(""))) ||
-      Failed(mapServer->GetMap(map.Out()))) {
+  const auto mapServer = Make<IMapServer>();
+  const String file = SettingText(configuration.properties, "filePath").value_or("");
+  if (Failed(Guarded([&] { mapServer->Load(file); }))) {
     LogTrace(kTrace.method, "Failed to instantiate MapServer from msd.");
-  } else if (Failed(Guarded([&] { SetCachePolicies(configuration.CacheKey(), IdsOf(*map), expirations, kTrace); }))) {
+  } else if (Failed(Guarded([&] {
+               SetCachePolicies(configuration.CacheKey(), IdsOf(*mapServer->GetMap()), expirations, kTrace);
+             }))) {
     LogTrace(kTrace.method, "QueryResponseCaching - Failed to initialize object store. Error : %s.", TakeReason());
   }
   ClearErrorInfo();
@@ -112,8 +113,8 @@ std::vector<String> ListUnserved(const GraphicOrvane& service) {
   std::vector<String> names;
   for (const std::span<IMapLayer* const> list : {service.map.map->Layers(), service.map.map->Tables()}) {
     for (IMapLayer* layer : list) {
-      ComPtr<ITable> table;
-      if (service.layers.GetLayer(layer->Info().id) || layer->GetTable(table.Out()) == S_FALSE) continue;
+      const auto hasData = [&] { return layer->GetTable() ? S_OK : S_FALSE; };
+      if (service.layers.GetLayer(layer->Info().id) || Guarded(hasData) == S_FALSE) continue;
       names.push_back(layer->Info().name);
     }
   }
@@ -124,10 +125,10 @@ std::vector<String> ListUnserved(const GraphicOrvane& service) {
 // The datasets of a service are those that a service on its map would publish.
 void DeleteDatasetsOfMap(const path& document) {
   const TempFolder output;
-  const auto mapServer = Make<MapServer>(MapServerSettings{.outputFolder = output.Path(), .outputUrl = output.Path()});
+  const auto mapServer = Make<IMapServer>(MapServerSettings{.outputFolder = output.Path(), .outputUrl = output.Path()});
   const auto service = Make<GraphicOrvane>();
   service->settings.enableQueryResponseCaching = false;
-  if (Failed(mapServer->Load(document.string())) || Failed(service->Connect(mapServer))) {
+  if (Failed(Guarded([&] { mapServer->Load(document.string()); })) || Failed(service->Connect(mapServer))) {
     kRemover.Fail(Msg::ServiceNotCreated, LogCode::ServiceNotCreated);
   }
   const std::vector<String> left = ListUnserved(*service);

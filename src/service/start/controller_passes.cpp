@@ -19,8 +19,7 @@ void AddSystemLayer(GraphicOrvane& service, OrvaneControllerLayer& network, cons
   const int32_t id = SystemServiceId(member.role);
   const std::string_view name = SystemLayerName(member.role);
   const bool isTrace = network.kind->type == DatasetType::TraceNetwork;
-  ComPtr<IMapLayer> mapLayer;
-  ThrowIfFailed(service.map.server->GetLayer(id, mapLayer.Out()));
+  const ComPtr<IMapLayer> mapLayer = service.map.server->GetLayer(id);
   if (!mapLayer) {
     Fail(LogAndRefuse(E_FAIL, network.kind->completeMethod, NotFoundText(member.role, isTrace), name));
   }

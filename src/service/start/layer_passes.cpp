@@ -32,8 +32,7 @@ bool IsSkippedSpecialClass(const ServiceSettings& settings, IMapLayer* mapLayer)
   const auto special = std::ranges::find(kSpecialClasses, layer.type, &SpecialClass::layerType);
   if (special == std::end(kSpecialClasses)) return false;
   if (!ServerLogger::IsRunningInServer() && !settings.isUsedForPackaging) return true;
-  ComPtr<ITable> table;
-  if (Failed(mapLayer->GetTable(table.Out()))) ClearErrorInfo();
+  const ComPtr<ITable> table = mapLayer->TryTable();
   if (table && table->Info()->classId == special->classId && table->Info()->extensionId == special->extensionId) {
     return false;
   }
@@ -57,9 +56,7 @@ LayerSettings SettingsForLayers(const ServiceSettings& settings) {
 void InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, WorkspaceCheck check) {
   const String& name = mapLayer->Info().name;
   LogTrace(kLayerMethod, "Initializing Layer: %s.", name);
-  ComPtr<ITable> table;
-  ThrowIfFailed(mapLayer->GetTable(table.Out()));
-  if (!query<IFeatureClass>(table)) {
+  if (!query<IFeatureClass>(mapLayer->GetTable())) {
     Fail(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name));
   }
   AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check);
@@ -167,8 +164,8 @@ void InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
 void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check) {
   const std::span<IMapLayer* const> mapTables = service.map.map->Tables();
   for (IMapLayer* mapTable : mapTables) {
-    ComPtr<ITable> table;
-    if (const HRESULT opened = mapTable->GetTable(table.Out()); opened != S_OK) {
+    const HRESULT opened = Guarded([&] { return mapTable->GetTable() ? S_OK : S_FALSE; });
+    if (opened != S_OK) {
       ReportLeftOut(opened, kTablesMethod, Msg::TableWithoutData, mapTable->Info());
       continue;
     }

@@ -22,17 +22,16 @@ String WithSeparator(String folder) {
 }
 
 void ReadMapFacts(ServiceMap& map) {
-  ThrowIfFailed(map.server->GetDefaultMapName(&map.name));
+  map.map = map.server->GetMap();
+  map.name = map.map->Info().name;
   LogDetail(kMethod, Msg::DefaultMapName, map.name);
   LogTrace(kMethod, "Optimized map (msd) is used to publish the Service.");
-  String folder, url;
-  ThrowIfFailed(map.server->GetOutputFolder(&folder, &url));
+  const auto [folder, url] = map.server->GetOutput();
   map.outputDirectory = WithSeparator(folder);
   map.virtualOutputDirectory = WithSeparator(url);
   if (!folder.empty()) RemoveAbandonedWorkFolders(folder);
-  map.isIndoorsService = map.server->IsIndoors();
+  map.isIndoorsService = map.map->Definition().indoors;
   LogDetail(kMethod, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
-  ThrowIfFailed(map.server->GetMap(map.map.Out()));
 }
 
 // A zone in the service's own settings comes before the map's.
@@ -56,14 +55,13 @@ struct TrackingCounts {
 // Data that cannot be opened is reported by the passes over layers and tables.
 void CountTracking(std::span<IMapLayer* const> mapLayers, TrackingCounts* counts) {
   for (IMapLayer* mapLayer : mapLayers) {
-    ComPtr<ITable> table;
-    if (mapLayer->GetTable(table.Out()) != S_OK) continue;
+    const ComPtr<ITable> table = mapLayer->TryTable();
+    if (!table) continue;
     const TableInfoPtr info = table->Info();
     const Tracking& tracking = info->tracking;
     if (!tracking.enabled || (tracking.created.empty() && tracking.edited.empty())) continue;
     ++(tracking.utc ? counts->utc : counts->database);
   }
-  ClearErrorInfo();
 }
 
 void ChooseEditorTrackingZone(GraphicOrvane& service) {

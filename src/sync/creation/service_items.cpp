@@ -76,8 +76,7 @@ void AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& lay
   DescriptionOptions options{.capabilities = capabilities, .forReplica = true};
   options.maxRecordCount = GetMaxRecordCount(service);
 
-  ComPtr<IJSONObject> ofMap;
-  ThrowIfFailed(service.map.server->DescribeLayer(layer.id, ofMap.Out()));
+  const ComPtr<IJSONObject> ofMap = service.map.server->DescribeLayer(layer.id);
   String drawing = WriteDrawingInfo(ofMap);
   const ComPtr<IJSONObject> description = QueryJSONLayer(service, layer, ofMap, options);
   const String table(SplitTableName(layer.source.table->Name()).table);
@@ -90,8 +89,7 @@ void AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& lay
 
 void AddControllerServiceItem(const ServiceCall& call, const Controller& controller, IWorkspace* file) {
   const GraphicOrvane& service = call.server;
-  ComPtr<IJSONObject> description;
-  ThrowIfFailed(service.map.server->DescribeLayer(controller.layerId, description.Out()));
+  const ComPtr<IJSONObject> description = service.map.server->DescribeLayer(controller.layerId);
   WriteControllerInfo(*service.layers.GetControllerLayer(controller.layerId),
                       ResourceCapabilities(service, call.request.capabilities), description);
   ThrowIfFailed(AddServiceItem(file, kLayerItem, controller.layerId, SplitTableName(controller.name).table,

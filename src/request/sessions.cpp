@@ -1,4 +1,4 @@
-#include "sibling/sessions.h"
+#include "request/sessions.h"
 
 namespace orvane {
 

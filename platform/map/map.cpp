@@ -1,9 +1,8 @@
-#include "map/map_object.h"
+#include "map/map.h"
 
 #include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "map/controller_types.h"
-#include "map/layer_description.h"
 #include "map/layer_entries.h"
 
 namespace kelvo {
@@ -17,10 +16,6 @@ auto OrNone(F&& open) -> decltype(open()) {
   } catch (const HResultError&) {
     return {};
   }
-}
-
-ComPtr<ITable> TableOrNone(IMapLayer* layer) {
-  return OrNone([&] { return layer->GetTable(); });
 }
 
 std::vector<LayerDefinition> SystemLayersOf(IMapLayer* networkLayer) {
@@ -45,25 +40,25 @@ std::vector<LayerDefinition> SystemLayersOf(IMapLayer* networkLayer) {
 
 }  // namespace
 
-Map::Map(MapDefinition definition) : m_definition(std::move(definition)) {
+IMap::IMap(MapDefinition definition) : m_definition(std::move(definition)) {
   const auto add = [&](const LayerDefinition& layer) -> IMapLayer* { return m_byId[layer.info.id] = MakeLayer(layer); };
   for (const LayerDefinition& layer : m_definition.layers) m_layers.push_back(add(layer));
   for (const LayerDefinition& table : m_definition.tables) m_tables.push_back(add(table));
 }
 
-Map::~Map() {
+IMap::~IMap() {
   for (const LayersById& layers : {m_byId, m_systemLayers.value_or(LayersById())}) {
     for (const auto& [id, layer] : layers) layer->LeaveMap();
   }
 }
 
-ComPtr<MapLayer> Map::MakeLayer(LayerDefinition layer) {
+ComPtr<IMapLayer> IMap::MakeLayer(LayerDefinition layer) {
   if (layer.time.timeZone.empty()) layer.time.timeZone = m_definition.timeZone;
   if (layer.preferredTimeZone.empty()) layer.preferredTimeZone = m_definition.preferredTimeZone;
-  return Make<MapLayer>(std::move(layer), m_databases, static_cast<LayerOwner*>(this));
+  return Make<IMapLayer>(std::move(layer), m_databases, this);
 }
 
-const Map::LayersById& Map::SystemLayers() {
+const IMap::LayersById& IMap::SystemLayers() {
   if (m_systemLayers) return *m_systemLayers;
   LayersById& layers = m_systemLayers.emplace();
   const auto network = std::ranges::find_if(
@@ -76,16 +71,16 @@ const Map::LayersById& Map::SystemLayers() {
   return layers;
 }
 
-MapLayer* Map::Find(int32_t id) {
+IMapLayer* IMap::Find(int32_t id) {
   const LayersById& layers = id > kHighestLayerId ? SystemLayers() : m_byId;
   const auto found = layers.find(id);
   return found == layers.end() ? nullptr : found->second.Get();
 }
 
-int32_t Map::IdOfLayerShowing(IDataset* dataset) {
+int32_t IMap::IdOfLayerShowing(IDataset* dataset) {
   for (const LayersById* layers : {&std::as_const(m_byId), &SystemLayers()}) {
     for (const auto& [id, layer] : *layers) {
-      const ComPtr<ITable> table = TableOrNone(layer);
+      const ComPtr<ITable> table = layer->TryTable();
       if (table && table->IsSame(dataset)) return id;
     }
   }
@@ -100,23 +95,22 @@ std::vector<ComPtr<IMapLayer>> IMap::GetLayers(const Guid& kind) const {
   return layers;
 }
 
-Envelope Map::GetExtent(bool full) {
+Envelope IMap::GetExtent(bool full) {
   Envelope all = full ? Envelope() : m_definition.initialExtent;
   all.reference = GetSpatialReference();
   for (IMapLayer* layer : all.IsEmpty() ? Layers() : Layers().first(0)) {
-    Envelope own;
-    if (TableOrNone(layer)) own = GetVisibleExtent(layer).value_or(Envelope());
-    if (own.IsEmpty()) continue;
-    own.Project(all.reference);
-    all.Union(own);
+    std::optional<Envelope> own = layer->TryTable() ? layer->GetVisibleExtent() : std::nullopt;
+    if (!own || own->IsEmpty()) continue;
+    own->Project(all.reference);
+    all.Union(*own);
   }
   return all;
 }
 
-ComPtr<ISpatialReference> Map::GetSpatialReference() {
+ComPtr<ISpatialReference> IMap::GetSpatialReference() {
   if (m_definition.reference) return m_definition.reference;
   for (IMapLayer* layer : m_layers) {
-    const ComPtr<ITable> table = TableOrNone(layer);
+    const ComPtr<ITable> table = layer->TryTable();
     if (ComPtr<ISpatialReference> ofTable = table ? table->GetSpatialReference() : nullptr) return ofTable;
   }
   return nullptr;
