@@ -17,7 +17,7 @@ void AddTemplates(IWorkspace* workspace, const Classes& classes) {
        R"({"attributes": {"species": "lime", "height": 2.5}})"},
   };
   TemplateStore store;
-  ThrowIfFailed(store.Open(workspace));
+  store.Open(workspace);
   const DefinitionContext context{
       .workspace = workspace, .screen = [](auto&&...) { return true; }, .isPublished = [](auto&&...) { return true; }};
   for (const auto& [globalId, table, name, tags, definition] : templates) {
@@ -30,7 +30,7 @@ void AddTemplates(IWorkspace* workspace, const Classes& classes) {
                        .tags = tags};
     String refused;
     ThrowIfFailed(EncodeDefinition(context, ParseJSON(definition), &row, &refused));
-    ThrowIfFailed(store.Insert(&row));
+    store.Insert(&row);
   }
 }
 

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/process.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {
@@ -32,8 +31,8 @@ bool IsPastDeadline() noexcept {
   return t_scope->m_hasStruck = true;
 }
 
-HRESULT CheckDeadline() noexcept {
-  return IsPastDeadline() ? Refuse(E_ABORT, "The request has run out of time.") : S_OK;
+void CheckDeadline() {
+  if (IsPastDeadline()) Fail(E_ABORT, "The request has run out of time.");
 }
 
 void LiftDeadline() noexcept {

@@ -51,7 +51,7 @@ class DeadlineScope {
 // Whoever is told so must give up.
 bool IsPastDeadline() noexcept;
 // E_ABORT when the time is up.
-HRESULT CheckDeadline() noexcept;
+void CheckDeadline();
 // For work that has saved something: it cannot be undone any more, and its client must learn what came of it.
 void LiftDeadline() noexcept;
 // How long a wait for a lock may last that begins now.

@@ -28,18 +28,16 @@ Register& AllFiles() {
 
 }  // namespace
 
-HRESULT ServedFile::ClearName(const String& file) {
+void ServedFile::ClearName(const String& file) {
   const Identity present = IdentityOf(file);
   const std::lock_guard lock(AllFiles().mutex);
   for (ServedFile* served : AllFiles().files) {
     // SQLite would join the old index, which it knows by the file, to a new log.
     if (served->m_hasLostLog && served->m_database == present) {
-      return Refuse(E_DATABASE,
-                    "The geodatabase was replaced and brought back while it was in use. Restart the server.");
+      Fail(E_DATABASE, "The geodatabase was replaced and brought back while it was in use. Restart the server.");
     }
     if (served->m_file == file) served->IsDisplaced();
   }
-  return S_OK;
 }
 
 ServedFile::ServedFile(String file)

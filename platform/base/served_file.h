@@ -17,7 +17,7 @@ namespace kelvo {
 class ServedFile {
  public:
   // Before a database is opened. Refuses one that lost its log and came back while it is still open.
-  static HRESULT ClearName(const String& file);
+  static void ClearName(const String& file);
 
   // When the connection has read from the file, so that its log is there.
   explicit ServedFile(String file);

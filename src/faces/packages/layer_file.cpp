@@ -38,7 +38,7 @@ void SaveLayerFile(const path& file, int32_t documentVersion, IMapLayer* layer) 
   document.Create(file);
   const ComPtr<IStream> stream = document.CreateStream(kLayerStream);
   ThrowIfFailed(stream->PutDocumentVersion(documentVersion));
-  ThrowIfFailed(SaveObject(layer, stream, false));
+  ThrowIfFailed(SaveObject(AsUnknown(layer), stream, false));
   document.Commit();
 }
 
