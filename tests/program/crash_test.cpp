@@ -107,7 +107,7 @@ TEST(Crash, LosesNoAnsweredEditAndLeavesNoHalfOne) {
     const auto start = std::chrono::steady_clock::now();
     awaitAnswer();
     std::this_thread::sleep_for((std::chrono::steady_clock::now() - start) * (random() % 100) / 50);
-    EXPECT_EQ(Guarded([&] { program.Stop(SIGKILL); }), 128 + SIGKILL) << program.Log();
+    EXPECT_EQ(program.Stop(SIGKILL), 128 + SIGKILL) << program.Log();
     running.clear();
     if (HasFailure()) return;
   }

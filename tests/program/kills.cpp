@@ -67,7 +67,7 @@ Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional
   for (const pid_t worker : workers) kill(worker, SIGSTOP);
   outcome.killedInside = !outcome.answered && IsInside(victim);
   for (const pid_t worker : workers) kill(worker, SIGKILL);
-  EXPECT_EQ(Guarded([&] { program.Stop(SIGKILL); }), 128 + SIGKILL) << program.Log();
+  EXPECT_EQ(program.Stop(SIGKILL), 128 + SIGKILL) << program.Log();
   return outcome;
 }
 
