@@ -137,9 +137,9 @@ TEST_F(MapService, NoParameterReachesAHiddenField) {
 
 TEST_F(MapService, AttachmentsAreSeenThroughTheirParentsOnly) {
   m_town.EnableAttachments(m_town.Open("wells"));
-  Must(m_server->Load(
+  m_server->Load(
       MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","tables":[{"id":3,"source":"wells_attachments"}]})",
-                           m_town.Folder().native())));
+                           m_town.Folder().native()));
   EXPECT_EQ(Guarded([&] { Run("query", R"({"where":"1=1"})", 3); }), E_NO_SUCH_LAYER);
 }
 

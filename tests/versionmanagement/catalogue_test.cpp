@@ -1,5 +1,6 @@
 // The server itself, the reading of its requests, and the catalogue of versions.
 
+#include "com/class_table.h"
 #include "host/server_object.h"
 #include "service/graphic_orvane.h"
 #include "sibling/rights.h"
@@ -49,7 +50,7 @@ TEST_F(Server, WorksWithoutAHostOnceItIsConnectedAndKeepsItsFirstCapabilities) {
   EXPECT_EQ(query<orvane::IVersionManagementServer>(versions)->Connect(nullptr), E_POINTER);
   EXPECT_FALSE(query<ILogSupport>(versions));
 
-  IUnknown* const map = Service().Service().map.server;
+  IUnknown* const map = AsUnknown(Service().Service().map.server);
   EXPECT_OK(query<orvane::IVersionManagementServer>(versions)->Connect(map));
   EXPECT_EQ(ask(versions, "", "versionInfos"), 200);
   EXPECT_EQ(ask(versions, "versionInfos,lockInfos", "lockInfos"), 403);
