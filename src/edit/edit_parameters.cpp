@@ -180,7 +180,6 @@ bool ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view key)
 
 void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
   for (const JSONMember& member : input->Members()) {
-    if (!IsGiven(input, member.key)) continue;
     for (const ParameterName& row : names) {
       if (member.key != row.name && EqualNoCase(member.key, row.name))
         Fail(RefuseParameter(E_PARAMETER_VALUE, member.key));

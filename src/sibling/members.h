@@ -13,10 +13,9 @@ bool Word(Parameters& parameters, std::string_view key) {
   return Code<member, table, Case::Ignored, E_PARAMETER_VALUE>(parameters, key);
 }
 
-// By a function that refuses by itself what it cannot read. It is not asked for a field that a form has left empty.
+// By a function that refuses by itself what it cannot read.
 template <auto read, class Parameters>
 bool Throwing(Parameters& parameters, std::string_view key) {
-  if (!IsGiven(parameters.input, key)) return false;
   read(parameters, key);
   return true;
 }

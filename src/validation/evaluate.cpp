@@ -49,6 +49,7 @@ bool ReadArea(EvaluateParams& parameters, std::string_view key) {
 
 // [{"id": layer, "objectIds": [...]}], or with "globalIds".
 void ReadSelection(EvaluateParams& parameters, std::string_view key) {
+  if (!IsGiven(parameters.input, key)) return;
   for (const auto& entry : TakeList<ComPtr<IJSONObject>>(parameters.input, key)) {
     SelectedRows& rows = parameters.selection.emplace_back();
     const bool byGlobalId = IsGiven(entry, c_globalIds), byObjectId = IsGiven(entry, c_objectIds) || !byGlobalId;

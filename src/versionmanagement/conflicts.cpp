@@ -31,6 +31,7 @@ constexpr ParameterKey<ConflictsParameters> kConflictsKeys[] = {
 
 // [{"layerId", "features": [{"objectId", "note"}]}]. A failure names the inner key.
 void ReadMarks(InspectParameters& parameters, std::string_view name) {
+  if (!IsGiven(parameters.input, name)) return;
   std::string_view& key = parameters.badKey;
   for (const auto& layer : TakeList<ComPtr<IJSONObject>>(parameters.input, key = name)) {
     InspectParameters::Mark mark;

@@ -35,7 +35,6 @@ std::vector<LayerRows> TakeRows(IJSONObject* input, std::string_view key);
 
 template <auto member, class Parameters>
 bool Rows(Parameters& parameters, std::string_view key) {
-  if (!IsGiven(parameters.input, key)) return false;
   parameters.*member = TakeRows(parameters.input, key);
   return true;
 }

@@ -124,7 +124,7 @@ TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {
     EXPECT_THAT(answer.body, HasSubstr("replaced by a backup")) << direction;
   }
   // A download alone does not say what the copy has sent, so the copy itself must refuse it.
-  EXPECT_THROW(after.Synchronize(sender, R"("syncDirection": "download")"), std::runtime_error);
+  EXPECT_THROW(after.Synchronize(sender, R"("syncDirection": "download")"), HResultError);
   EXPECT_THAT(after.SendUpload(sender).body, HasSubstr("replaced by a backup"));
   after.Synchronize(idle);
   EXPECT_THAT(idle.Rows("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("9"));

@@ -249,7 +249,7 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     try {
       m_copies[worker]->Apply(download);
       return true;
-    } catch (const std::runtime_error& refusal) {
+    } catch (const HResultError& refusal) {
       if (!m_hasLostEdits || String(refusal.what()).find("replaced by a backup") == String::npos) throw;
       BeginAnew(worker);
       return false;

@@ -85,7 +85,7 @@ TEST_F(Server, NamesTheKeyThatItCannotRead) {
       {"inspectConflicts", "", E_PARAMETER_MISSING, "conflicts"},
       {"inspectConflicts", R"(, "conflicts": [{"layerId": 0, "features": [{"objectId": 1}]}])", E_PARAMETER_MISSING,
        "note"},
-      {"restoreRows", R"(, "rows": null)", E_PARAMETER_MISSING, "rows"},
+      {"post", R"(, "rows": null)", E_PARAMETER_VALUE, "rows"},
       {"post", R"(, "rows": [{"layerId": 0}])", E_PARAMETER_MISSING, "rows"},
       {"restoreRows", R"(, "rows": [{"layerId": 0, "objectIds": [1.5]}])", E_PARAMETER_VALUE, "rows"},
       {"partialPost", R"(, "rows": [{"layerId": 0, "objectIds": []}])", E_PARAMETER_VALUE, "rows"},
