@@ -31,7 +31,6 @@ constexpr ParameterKey<ConflictsParameters> kConflictsKeys[] = {
 
 // [{"layerId", "features": [{"objectId", "note"}]}]. A failure names the inner key.
 void ReadMarks(InspectParameters& parameters, std::string_view name) {
-  if (!IsGiven(parameters.input, name)) return;
   std::string_view& key = parameters.badKey;
   for (const auto& layer : TakeList<ComPtr<IJSONObject>>(parameters.input, key = name)) {
     InspectParameters::Mark mark;
@@ -105,7 +104,7 @@ void HandleREST_ConflictsOperation(Call& call) {
 void HandleREST_InspectConflictsOperation(Call& call) {
   VersionOperation operation(call);
   const InspectParameters parameters = operation.Begin(kInspectConflictsParameters);
-  if (!parameters.inspectAll && !IsGiven(parameters.input, c_conflicts))
+  if (!parameters.inspectAll && parameters.input->Kind(c_conflicts) == JSONKind::absent)
     Fail(operation.ReportKey(E_PARAMETER_MISSING, c_conflicts));
   operation.OpenByGuid();
   operation.ResumeEditing();

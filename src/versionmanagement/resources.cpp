@@ -27,7 +27,6 @@ constexpr const char* kSupported[] = {"supportsConflictDetectionByAttribute",
                                       "supportsCreateWithMoment"};
 
 void CheckRepairTypes(VerifyParameters& parameters, std::string_view key) {
-  if (!IsGiven(parameters.input, key)) return;
   for (const String& type : TakeList<String>(parameters.input, key)) {
     if (!CodeOfNoCase(networkRepairTypes, type)) Fail(E_PARAMETER_VALUE);
   }

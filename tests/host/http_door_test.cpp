@@ -50,7 +50,7 @@ TEST_F(DoorTest, SplitsAddressesByTheSchema) {
 
 TEST_F(DoorTest, MakesOneInputOfQueryFormAndBody) {
   HttpClient client = Open();
-  const HttpResult form = client.Post(kProbe + "/run?a=query&b=1+%2B+1&f=pbf&empty=&token=",
+  const HttpResult form = client.Post(kProbe + "/run?a=query&b=1+%2B+1&f=pbf&empty=&record=",
                                       {{"a", "true"},
                                        {"b", ""},
                                        {"ids", "[1,2]"},
@@ -58,7 +58,7 @@ TEST_F(DoorTest, MakesOneInputOfQueryFormAndBody) {
                                        {"exifInfo", "[1]"},
                                        {"file", R"({"uploadedFilePath": "/etc/passwd"})"}});
   EXPECT_EQ(form.At("input"),
-            R"({"a":true,"b":"1 + 1","f":"pbf","empty":null,"ids":[1,2],"zip":"007","exifInfo":"[1]"})");
+            R"({"a":true,"b":"1 + 1","f":"pbf","record":null,"ids":[1,2],"zip":"007","exifInfo":"[1]"})");
   EXPECT_EQ(form.At("format"), "pbf");
   EXPECT_EQ(
       client.PostBody(kProbe + "/run?a=1&b=2", R"({"a": "5", "x": {"uploadedFile\u0050ath": "/etc"}})").At("input"),

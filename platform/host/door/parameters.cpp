@@ -196,12 +196,13 @@ ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
 void RequestInput::AddField(std::string_view name, String value) {
   Count();
   if (name.empty()) return;
-  if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");
-  // A form sends every field, filled in or not. Null is not given, but can be told from a field that was left out.
   if (value.empty()) {
-    if (name != kToken && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
+    // A form sends every field, filled in or not. But parcels replaced without a record are deleted, so that must have
+    // been left out: null is refused there.
+    if (name == c_record && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
     return;
   }
+  if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");
   if (name == kToken) return TakeToken(std::move(value));
   if (name == "exifInfo") return m_input->Put(name, value);  // A text, though it looks like a list.
   if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", name));
