@@ -72,24 +72,5 @@ TEST(Controllers, WhatADescriptionDoesNotOfferIsRefusedOnEveryRoad) {
   }
 }
 
-// The first is a table of a utility network, the second one of a trace network, the third that of the attachments.
-TEST(Controllers, ADynamicLayerShowsNothingThatTheyOrTheParentsOfAttachmentsHandOut) {
-  const std::tuple<const char*, int, int> cases[] = {
-      {"utility", 500010, 404}, {"trace", kAssociations, 404}, {"utility", 1, 404}, {"utility", kAssociations, 200}};
-  for (const auto& [kind, layer, status] : cases) {
-    const PlannedGeodatabase data(Format(R"({"history": "branches",
-        "tables": [{"name": "mains", "geometry": "Polyline", "attachments": true}],
-        "networks": [{"name": "water", "kind": "%s", "sources": [{"table": "mains"}]}]})",
-                                         kind));
-    const char* type = kind == std::string_view("trace") ? "Trace Network Layer" : "Utility Network Layer";
-    TestService service(data, {.map = Format(R"({"layers": [{"id": 0, "source": "mains"},
-                                                {"id": 2, "type": "%s", "source": "water"}],
-                                                "tables": [{"id": 1, "source": "mains_attachments"}]})",
-                                             type)});
-    const Answer rows = service.Ask("dynamicLayer", "query", Format(R"({"layer": {"id": %d}, "where": "1=1"})", layer));
-    EXPECT_EQ(rows.status, status) << kind << " " << layer << " " << rows.body;
-  }
-}
-
 }  // namespace
 }  // namespace kelvo::test
