@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "base/quoting.h"
 #include "com/error_info.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/templates.h"
+#include "geometry/stored.h"
 #include "map/analyses.h"
 #include "map/controller_types.h"
 #include "map/layer_entries.h"
@@ -40,6 +43,39 @@ void AddRelateInfos(ITable* table, IRelationshipClass* link, IMap* map, RelateIn
     }
     infos->push_back(MakeObject(std::move(info)));
   }
+}
+
+// A malformed shape fails those who read it, not everybody who asks where the rows lie.
+Envelope MeasureReadable(ITable* table, QueryFilter rows) {
+  try {
+    return MeasureExtent(table, rows);
+  } catch (const HResultError& error) {
+    if (error.code != E_DATABASE) throw;
+  }
+  const TableInfoPtr info = table->Info();
+  rows.subFields = QuoteName(info->fields[info->shape].name);
+  Envelope extent{.reference = table->GetSpatialReference()};
+  ForEachRow(table, rows, [&](const Cell* row) {
+    if (const std::optional<Envelope> box = TryStoredEnvelope(row[0].View())) extent.Union(*box);
+  });
+  return extent;
+}
+
+// Round what the caller sees of a controller's classes.
+Envelope ExtentInMap(const IMap& map, IControllerDataset* controller, ISpatialReference* reference) {
+  Envelope visible{.reference = reference};
+  for (IMapLayer* layer : map.Layers()) {
+    const ComPtr<ITable> table = layer->TryTable();
+    if (!table || controller->RoleOf(table->Id()) == ClassRole::None ||
+        !SameObject(table->GetWorkspace(), controller->GetWorkspace())) {
+      continue;
+    }
+    std::optional<Envelope> own = layer->GetVisibleExtent();
+    if (!own || own->IsEmpty()) continue;
+    own->Project(visible.reference);
+    visible.Union(*own);
+  }
+  return visible;
 }
 
 }  // namespace
@@ -110,7 +146,11 @@ std::optional<Envelope> IMapLayer::GetVisibleExtent() {
   const ComPtr<IDataset> data = isController ? ComPtr<IDataset>(GetDataset()) : GetTable();
   const Envelope all = data ? data->GetExtent() : Envelope();
   if (!all.reference) return std::nullopt;
-  if (isController) return all;
+  if (isController) {
+    const OwnershipAccess& rule = Ownership();
+    const bool isClosed = rule.enabled && !rule.othersMayQuery && !CurrentCaller().isOwner;
+    return isClosed && m_map ? ExtentInMap(*m_map, GetDataset(), all.reference) : all;
+  }
   try {
     const Condition where = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
     return where.IsEmpty() ? all : GetExtentOf({.where = where});
@@ -139,7 +179,7 @@ Envelope IMapLayer::GetExtentOf(const QueryFilter& rows) {
   if (m_extents.size() >= kMostKept) m_extents.clear();
   QueryFilter zoned = rows;
   zoned.where.SetDates(DateZone::Of(TimeReferenceOf(m_definition.time.timeZone), UtcFields(table->Info()->tracking)));
-  Envelope extent = MeasureExtent(table, std::move(zoned));
+  Envelope extent = MeasureReadable(table, std::move(zoned));
   m_extents[key] = {extent, lastEdit, now, Clock::now() - now};
   return extent;
 }

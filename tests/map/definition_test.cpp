@@ -94,5 +94,15 @@ TEST(MapLayer, OnlyACopyChangesAndItSurvivesAStream) {
   EXPECT_TRUE(layer->Definition().templates.empty());
 }
 
+TEST(MapLayer, AMalformedShapeDoesNotHideWhereTheOthersLie) {
+  const auto file = TestGeodatabase::Foreign(ForeignFeatures("sites", "POINT", "name TEXT") +
+                                             "INSERT INTO sites(fid, geom) VALUES(1, " + ShapeLiteral(Point(1, 2)) +
+                                             "), (42, x'47500001E6100000010100');");
+  const auto server = Make<IMapServer>();
+  server->Load(Parsed(R"("layers":[{"id":0,"source":"sites","definition":"fid > 0"}])", file.Folder()));
+  const Envelope extent = server->GetMap()->GetExtent(true);
+  EXPECT_EQ(std::pair(extent.xMin, extent.yMin), std::pair(1.0, 2.0));
+}
+
 }  // namespace
 }  // namespace kelvo::test
