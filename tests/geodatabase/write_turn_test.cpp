@@ -34,7 +34,7 @@ TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
   const String file = data.Path();
   std::promise<void> begun;
   std::once_flag first;
-  const auto write = [&](std::stop_token stop) {
+  const auto writeUntil = [&](const std::stop_token& stop) {
     SqliteConnection connection;
     connection.Open(file, SqliteOpen::readWrite, 30'000);
     while (!stop.stop_requested()) {
@@ -45,6 +45,8 @@ TEST(WriteTurn, LetsAnotherProgramInWhileTheLineNeverEmpties) {
       std::this_thread::sleep_for(330ms);
     }
   };
+  // What leaves a thread ends the whole program.
+  const auto write = [&](std::stop_token stop) { EXPECT_OK(Guarded([&] { writeUntil(stop); })); };
   const std::jthread one(write), other(write);
   ASSERT_EQ(begun.get_future().wait_for(30s), std::future_status::ready);
 

@@ -50,13 +50,18 @@ void Store::TakeWriteLock() {
   if (!m_turn.Await(m_options.file, limit)) fail("Another edit");
   const SqliteLockWait wait(m_connection, static_cast<int32_t>(ceil<milliseconds>(end - steady_clock::now()).count()));
   const DeadlineScope unhurried({});
-  try {
-    Execute("BEGIN IMMEDIATE");
-  } catch (const HResultError& failure) {
-    m_turn.End();
-    if (failure.code == E_DATA_LOCKED) fail("Another program");
-    throw;
+  const HRESULT begun = Guarded([&] { Execute("BEGIN IMMEDIATE"); });
+  if (Succeeded(begun)) return;
+  // It may have begun all the same: that an earlier read has lost a page is told by whichever statement comes next.
+  KeepingErrorInfo([&] {
+    if (m_connection.InTransaction()) Execute("ROLLBACK");
+  });
+  m_turn.End();
+  if (begun == E_DATA_LOCKED) {
+    ClearErrorInfo();
+    fail("Another program");
   }
+  Fail(begun);
 }
 
 void Store::StopUnit(bool save) {
