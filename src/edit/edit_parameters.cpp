@@ -135,7 +135,6 @@ constexpr ParameterKey<Appending> kSourceKeys[] = {
     {"upsert", Plain<&Appending::upsert>},
     {"useGlobalIds", Plain<&Appending::useGlobalIds>},
     {"upsertMatchingField", Plain<&Appending::upsertMatchingField>},
-    {"timeReferenceUnknownClient", Plain<&Appending::timeReferenceUnknownClient>},
 };
 constexpr ParameterKey<Appending> kLayerTargetKeys[] = {
     {"appendSourceInfo", Plain<&Appending::appendSourceInfo>}, {"sourceTableName", Plain<&Appending::sourceTableName>},
@@ -145,8 +144,9 @@ constexpr ParameterKey<Appending> kLayerTargetKeys[] = {
 };
 constexpr ParameterKey<Appending> kTargetsKey[] = {{c_layers, Plain<&Appending::layers>}};
 constexpr auto kLayerAppendKeys =
-    Joined(kSourceKeys, kLayerTargetKeys, kSessionKeys<Appending>, kRollbackKey<Appending>);
-constexpr auto kServiceAppendKeys = Joined(kTargetsKey, kSourceKeys, kSessionKeys<Appending>, kRollbackKey<Appending>);
+    Joined(kSourceKeys, kLayerTargetKeys, kSessionKeys<Appending>, kRollbackKey<Appending>, kClientKeys<Appending>);
+constexpr auto kServiceAppendKeys =
+    Joined(kTargetsKey, kSourceKeys, kSessionKeys<Appending>, kRollbackKey<Appending>, kClientKeys<Appending>);
 
 }  // namespace
 
