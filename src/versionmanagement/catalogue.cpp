@@ -168,8 +168,9 @@ void HandleREST_DeleteOperation(Call& call) {
 void HandleREST_VersionInfosOperation(Call& call) {
   Operation operation(call);
   const VersionListParameters filter = operation.Begin(kVersionInfosParameters);
-  std::vector<VersionInfo> list;
-  operation.Check([&] { list = operation.GetVersions()->ListVersions(filter); }, "get_VersionsWithFilters failure");
+  const ComPtr<IVersion> versions = operation.GetVersions();
+  const std::vector<VersionInfo> list =
+      operation.Check([&] { return versions->ListVersions(filter); }, "get_VersionsWithFilters failure");
 
   JSONWriter writer;
   writer.StartObject();

@@ -64,8 +64,9 @@ void HandleREST_RootResource(Call& call) {
 void HandleREST_VersionsResource(Call& call) {
   const Operation operation(call);
   operation.Begin();
-  std::vector<VersionInfo> list;
-  operation.Check([&] { list = operation.GetVersions()->ListVersions({}); }, "get_Versions failure");
+  const ComPtr<IVersion> versions = operation.GetVersions();
+  const std::vector<VersionInfo> list =
+      operation.Check([&] { return versions->ListVersions({}); }, "get_Versions failure");
 
   JSONWriter writer;
   writer.StartObject();

@@ -63,8 +63,15 @@ TEST(ServerWithoutBranches, SaysSo) {
   TestGeodatabase data;
   data.Create(Class("wells").Points());
   TestService service(data, {.siblings = {kVersionManagementServer}});
-  EXPECT_EQ(service.AskSibling(kVersionManagementServer.type, "", "create", R"({"versionName": "plan"})").result,
-            E_NOT_BRANCH_VERSIONED);
+  const std::pair<const char*, const char*> requests[] = {{"", "create"}, {"", "versionInfos"}, {"versions", ""}};
+  for (const auto& [resource, operation] : requests) {
+    service.log.Clear();
+    const Answer refused =
+        service.AskSibling(kVersionManagementServer.type, resource, operation, R"({"versionName": "plan"})");
+    EXPECT_EQ(refused.result, E_NOT_BRANCH_VERSIONED) << resource << operation;
+    // One line tells the failure; the list that was never asked for has not failed too.
+    EXPECT_THAT(service.log.Texts(1), ::testing::Not(Contains(HasSubstr("get_Versions")))) << resource << operation;
+  }
 }
 
 TEST_F(Server, NamesTheKeyThatItCannotRead) {
