@@ -88,7 +88,7 @@ ServiceData Query(GraphicOrvane& service, const ComQuery& query, const ComShapeO
   const LayerQuery rows = LayerQueryOf(query);
   return RunLayerRead(service, kQuery, query.layerId, rows, [&](const GraphicFeatureLayer& layer) {
     QueryTimer timer;
-    const DataObjectOptions conversion{.maxRecordCount = GetRecordLimit(layer, rows.filter, kPlainResult, true),
+    const DataObjectOptions conversion{.maxRecordCount = GetRecordLimit(layer, rows.filter, kPlainResult),
                                        .shapes = ShapesOf(shapes)};
     timer.StartSearch();
     DataObjects objects = Query(layer, rows, conversion);

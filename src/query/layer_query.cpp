@@ -57,9 +57,9 @@ void CheckCombinations(const QueryRequest& request) {
 }
 
 // A client may have a multiple of the limit, as far as the map's own factor allows.
-int32_t GetLimit(const QueryRequest& request, const QueryFilter& filter, bool returnGeometry) {
+int32_t GetLimit(const QueryRequest& request, const QueryFilter& filter) {
   const QueryParameters& parameters = request.parameters;
-  const int32_t limit = GetRecordLimit(request.layer, filter, parameters.resultType, returnGeometry);
+  const int32_t limit = GetRecordLimit(request.layer, filter, parameters.resultType);
   const double factor = std::min<double>(parameters.maxRecordCountFactor, request.service.info.maxRecordCountFactor);
   return filter.count <= 0 && factor > 1 ? static_cast<int32_t>(std::min<double>(limit * factor, INT32_MAX)) : limit;
 }
@@ -68,7 +68,7 @@ QueryFilter ReadQueryFilter(const QueryRequest& request) {
   const auto& [service, reporter, layer, parameters, format] = request;
   const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
   ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info.spatialReference : own;
-  const int32_t largestPage = GetLimit(request, {}, true);
+  const int32_t largestPage = GetLimit(request, {});
   const bool isGeoJson = format == ResultFormat::GeoJson;
   QueryFilter filter;
   const HRESULT read = GuardedOut(
@@ -191,7 +191,7 @@ QueryAnswer WriteFeatures(const QueryRequest& request, LayerQuery& query) {
   if (options.returnCentroid && !SupportsReturningGeometryCentroid(layer)) {
     Fail(LogAndRefuse(E_CENTROID_NOT_SUPPORTED, kWriteFeatures, Msg::CentroidNotSupported));
   }
-  options.resultLimit = GetLimit(request, filter, options.returnGeometry);
+  options.resultLimit = GetLimit(request, filter);
   // A store that knows the limit keeps the first rows of an order instead of sorting them all.
   if (!filter.orderBy.empty()) filter.count = options.resultLimit;
 

@@ -22,8 +22,7 @@ void RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, M
   if (Failed(found)) Fail(found, Format("Failed to find Version '%s'.", gdbVersion));
 }
 
-int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType,
-                       bool returnGeometry) {
+int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType) {
   if (filter.count > 0) return static_cast<int32_t>(std::min<int64_t>(filter.count, INT32_MAX));
   return layer.source.mapServer->GetMaxRecordCount(resultType);
 }

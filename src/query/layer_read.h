@@ -70,8 +70,7 @@ class QueryTimer {
 };
 
 // How many features one answer may hold: the filter's page, else the map service's limit for that kind of result.
-int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType,
-                       bool returnGeometry);
+int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType);
 
 // For a query of several layers: the reference wanted, which may be null, if it is a known one, else the map's.
 ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,
