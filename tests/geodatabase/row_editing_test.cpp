@@ -192,7 +192,7 @@ TEST_F(RowEditingTest, PartsInACircleAreDeletedOnce) {
 TEST_F(RowEditingTest, AnUpdateCursorMeetsEachRowOnceAndPassesOverThoseGone) {
   const auto wells = town.Create(Class("wells").Integer("depth").Indexed().Text("name"));
   for (int depth : {1, 2, 3, 4}) Insert(wells, {{"depth", depth}, {"name", "kept"}});
-  ComPtr<ICursor> cursor = wells->OpenForUpdate({.subFields = "depth", .where = "depth > 0", .orderBy = "depth"});
+  ComPtr<ICursor> cursor = wells->OpenForUpdate({.where = "depth > 0", .subFields = "depth", .orderBy = "depth"});
   Delete(wells, 2);
   while (const ComPtr<IRow> row = cursor->NextRow()) {
     Put(row, {{"depth", row->Id() + 10}});

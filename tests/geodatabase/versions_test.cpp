@@ -253,8 +253,7 @@ TEST_F(Merging, PostedRowsTakeTheirAttachmentsAndOutliveTheUnitOfWork) {
   Update(planned, 2, {{"name", "kept back"}});
   const ComPtr<IAttachments> attachments = planned->GetAttachments();
   for (const int64_t parent : {int64_t{2}, far}) {
-    const int64_t id =
-        attachments->Add(parent, {.name = Format("%d.txt", parent), .contentType = "text/plain", .data = "x"});
+    attachments->Add(parent, {.name = Format("%d.txt", parent), .contentType = "text/plain", .data = "x"});
   }
   const RowSet files = GetAttachmentsToPost(planned, {far}).value();
   {
@@ -280,8 +279,6 @@ TEST_F(Sessions, AWriteLockKeepsOutEveryRequestThatHasNotJoined) {
   plan.sessions->Detach();
 
   const Branch next = Branch::Find(file.Connect(), "plan");
-  Moment moment = 0;
-  bool conflicts = false;
   EXPECT_TRUE(next.State().isLockedByOther);
   EXPECT_EQ(TryInsert(next.Open("wells")), E_LOCK_CONFLICT);
   EXPECT_EQ(Guarded([&] { EditGuard(next.workspace).Start(); }), E_LOCK_CONFLICT);

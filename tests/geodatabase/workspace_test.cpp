@@ -45,7 +45,6 @@ TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsPath) {
   Insert(wells, {{"name", "last"}});
   workspace->Seal();
   EXPECT_EQ(NamesIn(place).size(), 1u);
-  int64_t count = 0;
   EXPECT_EQ(Guarded([&] { wells->Count(); }), E_DATABASE);
 
   workspace = OpenWorkspace(kNullGuid, place.native());

@@ -69,7 +69,7 @@ TEST(WriteTurn, WhoeverWaitsInVainLearnsWhichProgramWrites) {
   const DeadlineScope limits({.lockMilliseconds = 50});
   for (const bool isBehindAnother : {false, true}) {
     WriteTurn other;
-    if (isBehindAnother) ASSERT_TRUE(other.Await(data.Path(), 0ms));
+    ASSERT_TRUE(!isBehindAnother || other.Await(data.Path(), 0ms));
     EditGuard edit(data.Get());
     EXPECT_EQ(Guarded([&] { edit.Start(); }), E_DATA_LOCKED);
     EXPECT_EQ(TakeErrorInfo().value_or(ErrorInfo()).description,

@@ -235,7 +235,7 @@ class Paper {
     while (!ways.empty()) {
       const auto [x, y] = ways.back();
       ways.pop_back();
-      for (const std::pair next : {std::pair(x + 1, y), {x - 1, y}, {x, y + 1}, {x, y - 1}}) {
+      for (const auto& next : {std::pair(x + 1, y), {x - 1, y}, {x, y + 1}, {x, y - 1}}) {
         const bool isInside = std::min(next.first, next.second) >= -1 && std::max(next.first, next.second) <= kSize;
         if (isInside && !covered.contains(next) && reached.insert(next).second) ways.push_back(next);
       }

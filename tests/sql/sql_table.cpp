@@ -12,10 +12,6 @@ namespace kelvo::test {
 
 namespace {
 
-void Check(HRESULT result) {
-  if (Failed(result)) throw std::runtime_error(ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
-}
-
 constexpr char kTable[] = R"(
   CREATE TABLE t(id INTEGER PRIMARY KEY, n INTEGER, x DOUBLE, name TEXT, guid TEXT, seen DATETIME, date DATE, opens TEXT,
                  stamp TEXT, "odd ""one" MEDIUMINT, photo BLOB);
