@@ -286,9 +286,8 @@ class Convergence : public ::testing::TestWithParam<Setting> {
     const ComPtr<IWorkspace> data = m_data.Connect();
     version = query<IVersion>(data)->FindVersion(m_copies[worker]->Value("SELECT version FROM kelvo_replica"));
     EditGuard edit(query<IWorkspace>(version));
-    bool hasConflicts = false;
     edit.Start();
-    hasConflicts = version->Reconcile(kDefaultVersionName, false, true);
+    version->Reconcile(kDefaultVersionName, false, true);
     version->Post(kDefaultVersionName);
     edit.Commit();
     SetCaller({});

@@ -428,11 +428,10 @@ TEST(FileSync, InAVersionOfItsOwnMeetsDefaultOnlyWhenAskedAndWaitsForSessions) {
   EXPECT_EQ(Rows(data.wells, "name, a").at(0), "Renamed|1");
 
   SetCaller({.user = "ada"});
-  ComPtr<IVersion> own;
-  Moment start = 0;
-  own = query<IVersion>(data.Get())->FindVersion(copy.Value("SELECT version FROM kelvo_replica"));
+  const ComPtr<IVersion> own =
+      query<IVersion>(data.Get())->FindVersion(copy.Value("SELECT version FROM kelvo_replica"));
   query<IBranchSessions>(own)->Start(NewGuid());
-  start = query<IBranchSessions>(own)->StartSessionEditing();
+  query<IBranchSessions>(own)->StartSessionEditing();
   SetCaller({});
   EXPECT_EQ(service.Request(copy, R"("syncDirection": "download")").result, E_LOCK_CONFLICT);
 }

@@ -36,13 +36,13 @@ class Calculation : public EditTest {
 TEST_F(Calculation, MeetsEachRowOnceAndAssignsInOrder) {
   const auto layer = TableOn("t");
   options.userName = "o'hara";
-  Run(*layer, "UPDATE t SET a = a + 1, b = a * 10, big = big + 2, name = CURRENT_USER WHERE a < 10");
+  ASSERT_OK(Run(*layer, "UPDATE t SET a = a + 1, b = a * 10, big = big + 2, name = CURRENT_USER WHERE a < 10"));
   EXPECT_EQ(outcome.rowCount, 2);
   EXPECT_EQ(Rows(table, "a, b, big, name"),
             (Texts{"2|20|9007199254740995|o'hara", "6|60|null|o'hara", "20|null|null|null"}));
 
-  Run(*layer, "UPDATE t SET name = NULL, share = 0.1, at = timestamp '2020-05-01 10:00:00.123'");
-  Run(*layer, "UPDATE t SET at = at + INTERVAL '1' DAY");
+  ASSERT_OK(Run(*layer, "UPDATE t SET name = NULL, share = 0.1, at = timestamp '2020-05-01 10:00:00.123'"));
+  ASSERT_OK(Run(*layer, "UPDATE t SET at = at + INTERVAL '1' DAY"));
   EXPECT_EQ(db.Sql("SELECT DISTINCT name, round(share, 3), at FROM t"), Texts{"null|0.1|2020-05-02T10:00:00.123Z"});
 }
 
@@ -72,14 +72,14 @@ TEST_F(Calculation, RefusesWhatDoesNotFitTheLayer) {
 TEST_F(Calculation, KeepsToOwnRowsAndTheDefinition) {
   LetOnlyOwnersEdit();
   const auto layer = TableOn("t", R"("definition": "a < 10")");
-  Run(*layer, "UPDATE t SET b = 0 WHERE a > 0 OR creator = 'bob'");
+  ASSERT_OK(Run(*layer, "UPDATE t SET b = 0 WHERE a > 0 OR creator = 'bob'"));
   EXPECT_EQ(Rows(table, "b"), (Texts{"0", "6", "null"}));
 
   // Rows named by id may lie outside it, as in other edits.
   chosen.ids.emplace().AddAll(std::vector<int64_t>{1, 3});
-  Run(*layer, "UPDATE t SET b = 0");
+  ASSERT_OK(Run(*layer, "UPDATE t SET b = 0"));
   layer->settings.enforceDefinitionQueryDuringEdit = true;
-  Run(*layer, "UPDATE t SET b = b + 1");
+  ASSERT_OK(Run(*layer, "UPDATE t SET b = b + 1"));
   EXPECT_EQ(Rows(table, "b"), (Texts{"1", "6", "0"}));
 }
 
@@ -106,7 +106,7 @@ class Splitting : public EditTest {
 
 TEST_F(Splitting, CutsTheFeaturesInReach) {
   LetOnlyOwnersEdit();
-  Run(*LayerOn("roads"), {At(2, 5), At(1, 3), At(99, 5)});
+  ASSERT_OK(Run(*LayerOn("roads"), {At(2, 5), At(1, 3), At(99, 5)}));
   EXPECT_FALSE(splits[0].results);
   EXPECT_EQ(splits[1].results, (std::vector<int64_t>{1, 4}));
   EXPECT_FALSE(splits[2].results);

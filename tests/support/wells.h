@@ -55,9 +55,8 @@ struct ThreeWells : Wells {
 inline Guid StartEditSession(IVersion* branch) {
   const Guid session = NewGuid();
   const auto sessions = query<IBranchSessions>(branch);
-  Moment start = 0;
   sessions->Start(session);
-  start = sessions->StartSessionEditing();
+  sessions->StartSessionEditing();
   sessions->Detach();
   return session;
 }

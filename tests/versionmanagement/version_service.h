@@ -85,10 +85,7 @@ class VersionService : public ::testing::Test {
   String Depths(const KnownVersion& version) { return Succeeding(Query(version)).At("features/*/attributes/depth"); }
 
   static void Attach(ITable* table, int64_t parent, const char* name) {
-    ComPtr<IAttachments> attachments;
-    int64_t id = 0;
-    attachments = table->GetAttachments();
-    id = attachments->Add(parent, {.name = name, .contentType = "text/plain", .data = "x"});
+    table->GetAttachments()->Add(parent, {.name = name, .contentType = "text/plain", .data = "x"});
   }
 
   TestGeodatabase data;
