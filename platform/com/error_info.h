@@ -23,9 +23,8 @@ struct ErrorInfo {
   std::vector<ErrorRecord> records;
 };
 
-// Labels for ErrorInfo::iid: a row refused on its way into a table, and a refused delta file.
+// The label in ErrorInfo::iid of a row refused on its way into a table.
 inline constexpr Guid kEditErrorId = "B667828B-C85B-4D2C-9B10-0F202244869B"_guid;
-inline constexpr Guid kReplicaDataErrorId = "6A727D6F-0B7D-478E-847E-8CF875180B0D"_guid;
 
 // Sets the text and returns the code: the usual way to fail.
 HRESULT Refuse(HRESULT code, std::string_view text) noexcept;

@@ -11,7 +11,6 @@
 namespace kelvo {
 
 struct IRow;
-struct ITable;
 
 // The names of the fields that tell who made a row and who changed it last; any of them may be empty. Inserts fill
 // both pairs, updates the editor's only.

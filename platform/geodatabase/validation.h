@@ -13,8 +13,6 @@
 // one of four error tables. They are ordinary classes, so an error lives in the version in which it was found.
 namespace kelvo {
 
-struct IWorkspace;
-
 // An error has the shape of its row, and so one table for each kind of shape.
 enum class ErrorType : int32_t { Object, Point, Line, Polygon };
 inline constexpr ErrorType kErrorTypes[] = {ErrorType::Object, ErrorType::Point, ErrorType::Line, ErrorType::Polygon};

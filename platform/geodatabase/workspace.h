@@ -11,7 +11,6 @@
 namespace kelvo {
 
 struct IDataset;
-struct IFeatureClass;
 class IJSONObject;
 struct IPropertySet;
 struct IRelationshipClass;

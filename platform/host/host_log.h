@@ -10,7 +10,6 @@ namespace kelvo {
 inline constexpr int32_t kHostFailureCode = 16000;
 inline constexpr int32_t kHostWarningCode = 16001;
 inline constexpr int32_t kHostInformationCode = 16002;
-inline constexpr int32_t kHostTraceCode = 16003;
 inline constexpr int32_t kHostAccessCode = 16010;
 
 // The thread's error text, which is taken away, else that of the code.

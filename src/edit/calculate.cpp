@@ -14,7 +14,6 @@
 #include "module/results.h"
 #include "query/layer_read.h"
 #include "request/answers.h"
-#include "rest/errors.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/request_filter.h"

@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "edit/json_scanner.h"
 #include "json/in_place.h"
 #include "json/vocabulary.h"

@@ -16,7 +16,7 @@ struct LayerDefinition {
 // The first definition of a layer counts.
 using LayerDefinitions = std::map<int32_t, LayerDefinition>;
 
-// {"0": "a=1"}, [{"layerId", "where", "outFields"}] or "0:a=1;2:b=2". S_FALSE for anything else, and when absent.
+// {"0": "a=1"}, [{"layerId", "where", "outFields"}] or "0:a=1;2:b=2". False for anything else, and when absent.
 bool Take(IJSONObject* input, std::string_view key, LayerDefinitions* definitions);
 
 }  // namespace orvane

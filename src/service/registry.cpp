@@ -1,7 +1,6 @@
 #include "service/registry.h"
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/objects3d.h"
 
 namespace orvane {

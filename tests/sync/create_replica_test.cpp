@@ -9,6 +9,7 @@
 namespace kelvo::test {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -208,6 +209,8 @@ TEST(ReplicaVersions, AUsersOwnIsReusedButNeverOneThatOnlyBearsItsName) {
 
   service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "2", "gdbVersion": "ada.ada_test_2"})");
   EXPECT_EQ(namesTaken(), "Near");
+  EXPECT_THAT(service.log.Texts(),
+              Contains(MatchesRegex(".* ada.ada_test_2 .Access: private, Description: .*, Parent: DVN.DEFAULT. .*")));
   service.caller.user = "ben";
   EXPECT_EQ(namesTaken(), "Near,Other");
   service.caller.user = String(29, 'x');

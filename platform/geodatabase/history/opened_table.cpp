@@ -1,7 +1,6 @@
 #include "geodatabase/history/opened_table.h"
 
 #include "base/text.h"
-#include "geodatabase/history/statements.h"
 #include "geodatabase/history/version_table.h"
 
 namespace kelvo {

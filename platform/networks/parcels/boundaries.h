@@ -18,7 +18,6 @@ class LineSet {
   Features Along(const Features& parcels) const;
   Features NotAlong(const Features& parcels) const;
   std::vector<Shape> Gaps(const Shape& shape) const { return m_linework.Gaps(shape); }
-  bool Covers(const Shape& shape) const { return m_linework.Uncovered(shape).empty(); }
   // Whether some of the shape runs along them.
   bool Touches(const Shape& shape) const { return !m_linework.Covered(shape).empty(); }
 

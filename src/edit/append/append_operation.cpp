@@ -10,7 +10,6 @@
 #include "query/layer_read.h"
 #include "request/answers.h"
 #include "request/uploads.h"
-#include "rest/errors.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"

@@ -8,7 +8,6 @@
 #include "geodatabase/untrusted_file.h"
 #include "geometry/projection.h"
 #include "layer/fields.h"
-#include "map/databases.h"
 #include "request/parameters.h"
 #include "sql/conversions.h"
 

@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "com/error_info.h"
 #include "edit/rows/client_rows.h"
 #include "edit/rows/edit_steps.h"
 #include "sql/conversions.h"

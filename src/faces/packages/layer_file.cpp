@@ -2,7 +2,6 @@
 
 #include "base/compound_file.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "com/persist.h"
 #include "module/com_object.h"
 #include "module/object_map.h"

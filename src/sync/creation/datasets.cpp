@@ -6,7 +6,6 @@
 #include "base/quoting.h"
 #include "layer/query_preparation.h"
 #include "module/log.h"
-#include "request/parameters.h"
 #include "service/graphic_orvane.h"
 #include "sql/expression.h"
 #include "sync/creation/controllers.h"

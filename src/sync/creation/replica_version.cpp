@@ -57,8 +57,9 @@ void TraceVersions(const GraphicOrvane& service, std::string_view ofReplica) {
 }
 
 String VersionInfoToString(const VersionInfo& version) {
-  return Format("Name: %s; Access: %s; Description: %s; Parent: %s", version.name,
-                TextOf(versionAccesses, version.access), version.description, kDefaultVersionName);
+  const String description = version.description.empty() ? "" : ", Description: " + version.description;
+  return Format("%s (Access: %s%s, Parent: %s)", version.name, TextOf(versionAccesses, version.access), description,
+                kDefaultVersionName);
 }
 
 // Empty when there is none yet.
