@@ -45,7 +45,7 @@ TEST_F(Sqlite, QuotesAnyName) {
   m_database.Execute("CREATE TABLE " + QuoteName(name) + " (v)");
   EXPECT_EQ(m_database.QueryValue<String>("SELECT name FROM sqlite_master WHERE name = " + QuoteText(name)), name);
   EXPECT_EQ(m_database.QueryValue<String>("SELECT name FROM sqlite_master WHERE name = ''"), std::nullopt);
-  EXPECT_THROW(m_database.QueryValue<String>("SELECT \"missing\" FROM t"), HResultError);
+  EXPECT_EQ(Guarded([&] { m_database.QueryValue<String>("SELECT \"missing\" FROM t"); }), E_DATABASE);
 }
 
 TEST_F(Sqlite, FailuresHaveTheirCodeAndWords) {

@@ -11,15 +11,13 @@
 namespace kelvo {
 namespace {
 
-ComPtr<IMemoryStream> StreamOf(String bytes = {}) { return CreateMemoryStream(std::move(bytes)); }
-
 String Saved(IUnknown* object) {
-  const auto stream = StreamOf();
+  const auto stream = CreateMemoryStream();
   EXPECT_EQ(SaveObject(object, stream, false), S_OK);
   return String(stream->Bytes());
 }
 
-HRESULT Load(String bytes) { return LoadObject(StreamOf(std::move(bytes)), ComPtr<IUnknown>().Out()); }
+HRESULT Load(String bytes) { return LoadObject(CreateMemoryStream(std::move(bytes)), ComPtr<IUnknown>().Out()); }
 
 ComPtr<IPropertySet> OneOfEachKind() {
   ComPtr<ITimeReference> zone;
@@ -37,7 +35,7 @@ ComPtr<IPropertySet> OneOfEachKind() {
   test::Must(CreateList(objects.Out()));
   test::Must(objects->Put(1, texts));
   SafeArray mixed(VT_VARIANT);
-  test::Must(mixed.Add(StreamOf("blob")));
+  test::Must(mixed.Add(CreateMemoryStream("blob")));
   test::Must(mixed.Add(nullptr));
 
   ComPtr<IPropertySet> set;
@@ -65,7 +63,7 @@ ComPtr<IPropertySet> OneOfEachKind() {
 TEST(Persist, EveryKindOfValueComesBackEqual) {
   const auto set = OneOfEachKind();
   ComPtr<IPropertySet> loaded;
-  ASSERT_EQ(LoadObject(StreamOf(Saved(set)), loaded.Out()), S_OK);
+  ASSERT_EQ(LoadObject(CreateMemoryStream(Saved(set)), loaded.Out()), S_OK);
   for (const NamedValue& item : set->Items())
     EXPECT_TRUE(Property<Variant>(loaded, item.name) == item.value) << item.name;
 
@@ -95,7 +93,7 @@ TEST(Persist, ACutStreamIsAFailureAndADamagedOneDoesNoHarm) {
 
 TEST(Persist, RefusesFalseCountsForeignClassesAndEndlessNesting) {
   const auto record = [](const Guid& classId, int32_t count) {
-    const auto stream = StreamOf();
+    const auto stream = CreateMemoryStream();
     test::Must(WriteValue(stream, classId));
     test::Must(WriteValue(stream, 0));
     test::Must(WriteValue(stream, count));
@@ -120,16 +118,16 @@ class Newcomer : public Object<IDocumentVersionSupport> {
     return S_OK;
   }
   HRESULT ConvertForVersion(int32_t version, IUnknown** substitute) noexcept override {
-    return (version == 5 ? StreamOf("old") : nullptr).CopyTo(substitute);
+    return (version == 5 ? CreateMemoryStream("old") : nullptr).CopyTo(substitute);
   }
   HRESULT GetMinimumNamespace(String*) noexcept override { return E_NOTIMPL; }
 };
 
 TEST(Persist, AnOlderDocumentGetsTheSubstitute) {
   const auto object = Make<Newcomer>();
-  EXPECT_EQ(SaveObject(object, StreamOf(), false), E_NOINTERFACE);
-  for (const auto& [version, expected] : {std::pair{5, Saved(StreamOf("old"))}, {4, Saved(nullptr)}}) {
-    const auto stream = StreamOf();
+  EXPECT_EQ(SaveObject(object, CreateMemoryStream(), false), E_NOINTERFACE);
+  for (const auto& [version, expected] : {std::pair{5, Saved(CreateMemoryStream("old"))}, {4, Saved(nullptr)}}) {
+    const auto stream = CreateMemoryStream();
     test::Must(stream->PutDocumentVersion(version));
     EXPECT_EQ(SaveObject(object, stream, false), S_OK);
     EXPECT_EQ(stream->Bytes(), expected);

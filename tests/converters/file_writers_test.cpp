@@ -39,8 +39,8 @@ TEST(Workbook, MakesTheNamesOfSheetsValidAndUnique) {
   book.Create(folder.Path() / "a.xlsx");
   for (const String& name : {String("'Öl/Gas'"), String("_öl?gas_"), String(40, 'x'), String(41, 'x')}) {
     Workbook::Sheet& sheet = book.AddSheet(name);
-    sheet.SetNumber(0, 0, 1, CellStyle::whole);
-    EXPECT_THROW(sheet.SetNumber(Workbook::kMostRows, 0, 1, CellStyle::whole), HResultError);
+    ASSERT_TRUE(sheet.SetNumber(0, 0, 1, CellStyle::whole));
+    EXPECT_EQ(Guarded([&] { sheet.SetNumber(Workbook::kMostRows, 0, 1, CellStyle::whole); }), E_FAIL);
   }
   book.Save();
   EXPECT_THAT(ReadWorkbook(folder.Path() / "a.xlsx"),

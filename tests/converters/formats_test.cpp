@@ -110,8 +110,6 @@ TEST(ExportedValues, ThatAFormatCannotSpellLeaveItsFileReadable) {
   }
 }
 
-Variant ValueOfShape(const Shape& shape) { return MakeGeometry(shape); }
-
 // Metres of 3857 for whole degrees near the equator.
 constexpr double kOne = 111'319.49, kOneNorth = 111'325.14, kTwoNorth = 222'684.21, kThreeNorth = 334'111.17;
 
@@ -123,7 +121,7 @@ TEST(ExportedShapes, KeepTheirHolesPartsAndPlaceOnTheEarth) {
   islands.AddPart(ShapeOf(Polygon({{{5 * kOne, 0}, {6 * kOne, 0}, {6 * kOne, kOneNorth}}})));
   const auto land = data.Create(Class("land").Polygons());
   Insert(land, {{"shape", Polygon({outer, hole})}});
-  Insert(land, {{"shape", ValueOfShape(islands)}});
+  Insert(land, {{"shape", MakeGeometry(islands)}});
   ExportService service(data);
 
   for (const char* format : {"geojson", "kml", "shapefile"}) {
@@ -141,11 +139,11 @@ TEST(ExportedShapes, KeepHeightsAndMeasuresAndFollowArcs) {
   TestGeodatabase data;
   const auto pipes = data.Create(Class("pipes").Shapes(GeometryType::Polyline, kWgs84, true, true));
   const Shape pipe{GeometryType::Polyline, true, true, {1, 2, 3, 4, 5, 6, 7, 8}, {{.end = 2}}};
-  Insert(pipes, {{"shape", ValueOfShape(pipe)}});
+  Insert(pipes, {{"shape", MakeGeometry(pipe)}});
   Shape arc{.type = GeometryType::Polyline};
   arc.AddVertex({0, 0});
   arc.AddArc({0.01, 0.01}, {0.02, 0});
-  Insert(data.Create(Class("bends").Lines(kWgs84)), {{"shape", ValueOfShape(arc)}});
+  Insert(data.Create(Class("bends").Lines(kWgs84)), {{"shape", MakeGeometry(arc)}});
   ExportService service(data);
 
   const std::pair<const char*, const char*> cases[] = {{"geojson", "LINESTRING Z (1 2 3,5 6 7)"},

@@ -111,8 +111,6 @@ String PbfMessage(int32_t layerId, const char* field, std::vector<Variant> adds,
   return Delimited(message);
 }
 
-String BytesOf(const path& file) { return ReadWholeFile(file); }
-
 TEST(Append, GoesTheWholeWayFromUploadToQueryAndShowsItsProgress) {
   constexpr int kRows = 20'500;
   ServedSites served(Registration::BranchVersioned);
@@ -162,21 +160,20 @@ TEST(Append, ReadsAGeoPackageAndAZippedFolderInAnotherReference) {
   const TempFolder work;
   const path folder = work.Path() / "field.gdb", archive = work.Path() / "field.zip";
   {
-    ComPtr<ITable> found, remarks;
     const ComPtr<IWorkspace> source = CreateWorkspace(kFolderGeodatabaseFactory, folder.native());
-    found = source->CreateClass(Class("found").Points().Text("code").FullText().info, Reference());
-    remarks = source->CreateClass(Class("remarks").Text("text").info, nullptr);
+    const ComPtr<ITable> found = source->CreateClass(Class("found").Points().Text("code").FullText().info, Reference());
+    const ComPtr<ITable> remarks = source->CreateClass(Class("remarks").Text("text").info, nullptr);
     Insert(found, {{"code", "far"}, {"shape", Point(1113194.9, 0)}});
     Insert(remarks, {{"text", "dry"}});
     source->Seal();
   }
   Zip(archive, std::span(&folder, 1));
 
-  const HttpResult unnamed = served.Append("/layers/0", "field.zip", BytesOf(archive));
+  const HttpResult unnamed = served.Append("/layers/0", "field.zip", ReadWholeFile(archive));
   EXPECT_EQ(unnamed.At("error/message"), "Failed to perform append operation.");
   EXPECT_THAT(unnamed.At("error/details"), HasSubstr("sourceTableName"));
 
-  const HttpResult both = served.Append("", "field.zip", BytesOf(archive),
+  const HttpResult both = served.Append("", "field.zip", ReadWholeFile(archive),
                                         {{"layers", "[1, 0, 1]"},
                                          {"truncateExisting", "true"},
                                          {"layerMappings", R"([{"id": 0, "sourceTableName": "found"},
@@ -186,7 +183,7 @@ TEST(Append, ReadsAGeoPackageAndAZippedFolderInAnotherReference) {
   EXPECT_NEAR(served.PlaceOf(3).x, 10, 1e-5);
   EXPECT_THAT(Rows(served.notes, "note"), ElementsAre("dry"));
 
-  ASSERT_TRUE(Completed(served.Append("/layers/0", "field.gpkg", BytesOf(folder / "geodatabase.gpkg"),
+  ASSERT_TRUE(Completed(served.Append("/layers/0", "field.gpkg", ReadWholeFile(folder / "geodatabase.gpkg"),
                                       {{"sourceTableName", "found"}, {"truncateExisting", "true"}}),
                         1));
   EXPECT_THAT(Rows(served.sites, "object_id, code"), ElementsAre("4|far"));
@@ -233,7 +230,7 @@ TEST(Append, LeavesOutTheViewsOfAGeoPackage) {
       INSERT INTO gpkg_contents(table_name, data_type) VALUES('computed', 'attributes');
       CREATE VIEW computed AS SELECT 1 AS fid, sqlite_version() AS note)");
   sent->Seal();
-  const String bytes = BytesOf(sent.Path());
+  const String bytes = ReadWholeFile(sent.Path());
   EXPECT_EQ(served.Append("/layers/1", "a.gpkg", bytes, {{"sourceTableName", "computed"}}).At("status"), "Failed");
   EXPECT_TRUE(Completed(served.Append("/layers/1", "a.gpkg", bytes), 1));
   EXPECT_THAT(Rows(served.notes, "note"), ElementsAre("stored"));
@@ -242,15 +239,13 @@ TEST(Append, LeavesOutTheViewsOfAGeoPackage) {
 TEST(Append, FindsTheOnlyTableInsideAFeatureDataset) {
   ServedSites served;
   TestGeodatabase sent;
-  ComPtr<IJSONObject> definition;
-  ComPtr<IDataset> land;
-  definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
-  land = sent->CreateDataset(DatasetType::FeatureDataset, "land", 0, definition);
+  const ComPtr<IJSONObject> definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
+  const ComPtr<IDataset> land = sent->CreateDataset(DatasetType::FeatureDataset, "land", 0, definition);
   Class found = Class("found").Points().Text("code");
   found.info.parent = land->Id();
   Insert(sent.Create(found), {{"code", "new"}});
   sent->Seal();
-  EXPECT_TRUE(Completed(served.Append("/layers/0", "a.gpkg", BytesOf(sent.Path())), 1));
+  EXPECT_TRUE(Completed(served.Append("/layers/0", "a.gpkg", ReadWholeFile(sent.Path())), 1));
 }
 
 TEST(Append, FetchesAPortalItemWithTheCallersToken) {

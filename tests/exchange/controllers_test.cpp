@@ -170,9 +170,9 @@ TEST(ControllersOffline, AWorkersOwnAssociationsAreHisToMakeAndToTakeAway) {
     SyncedService service(data, settings, kOfflineCapabilities, Waterworks::Map());
     FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
     const auto stored = [&] {
-      ComPtr<ITable> table;
       SetCaller({.user = "ada"});
-      table = OpenTableAt(data.Open("water_associations"), copy.Value("SELECT version FROM kelvo_replica"), -1);
+      const ComPtr<ITable> table =
+          OpenTableAt(data.Open("water_associations"), copy.Value("SELECT version FROM kelvo_replica"), -1);
       SetCaller({});
       return Rows(table, "FROMGLOBALID");
     };

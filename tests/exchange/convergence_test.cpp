@@ -282,9 +282,9 @@ class Convergence : public ::testing::TestWithParam<Setting> {
   void Post(int worker) {
     if (!GetParam().hasOwnVersions) return;
     SetCaller({.isOwner = true});
-    ComPtr<IVersion> version;
     const ComPtr<IWorkspace> data = m_data.Connect();
-    version = query<IVersion>(data)->FindVersion(m_copies[worker]->Value("SELECT version FROM kelvo_replica"));
+    const ComPtr<IVersion> version =
+        query<IVersion>(data)->FindVersion(m_copies[worker]->Value("SELECT version FROM kelvo_replica"));
     EditGuard edit(query<IWorkspace>(version));
     edit.Start();
     version->Reconcile(kDefaultVersionName, false, true);

@@ -85,14 +85,11 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   const ComPtr<ITable> wells = TableOfLayerFile(layers.Path() / names[0]);
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Far"));
   EXPECT_LT(wells->Info()->fields.Find("secret"), 0);
-  std::vector<EditTemplate> templates;
-  templates = LoadLayerFile(layers.Path() / names[0])->GetTemplates();
+  const std::vector<EditTemplate> templates = LoadLayerFile(layers.Path() / names[0])->GetTemplates();
   EXPECT_TRUE(templates.at(0).values->Find("name"));
   EXPECT_FALSE(templates.at(0).values->Find("secret"));
 
-  ComPtr<ITable> visits;
-  const ComPtr<IWorkspace> copy = wells->GetWorkspace();
-  visits = copy->OpenTable("visits");
+  const ComPtr<ITable> visits = wells->GetWorkspace()->OpenTable("visits");
   EXPECT_THAT(Rows(visits, "note"), ElementsAre("at Near", "at Far"));
 }
 

@@ -115,7 +115,7 @@ TEST_F(Attachments, ALargeFileIsWholeInItsTableItsHistoryAndABranch) {
 
   const int64_t added = files->Add(1, plan);
   EXPECT_TRUE(isWhole(houses, added));
-  const Moment before = MomentOf(database.Get());
+  const Moment before = database->GetMoment();
   Attachment menu = plan;
   menu.id = 1;
   files->Update(menu);

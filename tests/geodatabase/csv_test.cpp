@@ -85,9 +85,9 @@ TEST(Csv, AMalformedLineIsAFailureNotAnEnd) {
   CsvReader reader(file);
   WriteWholeFile(file, "a\nx\n2\n");
   reader.Rewind();
-  EXPECT_THROW(reader.Next(), HResultError);
+  EXPECT_EQ(Guarded([&] { reader.Next(); }), E_FAIL);
   WriteWholeFile(file, "a,b\n1,2\n");
-  EXPECT_THROW(reader.Rewind(), HResultError);
+  EXPECT_EQ(Guarded([&] { reader.Rewind(); }), E_FAIL);
 }
 
 TEST(Csv, WritesWhatItReads) {

@@ -34,7 +34,7 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
                      INSERT INTO things(a, global_id) SELECT i, printf('{00000000-0000-0000-0000-%%012d}', i) FROM n)",
                   kRows));
   file.Sql("INSERT INTO parts(thing, global_id) SELECT object_id, global_id FROM things");
-  const Moment early = MomentOf(file.Get());
+  const Moment early = file->GetMoment();
   const Branch plan = Branch::Create(file.Get(), "plan"), small = Branch::Create(file.Get(), "small");
   const auto planned = plan.Open("things"), past = TableAt(things, "", early);
   file.Sql("UPDATE things SET b = 1 WHERE a % 2 = 0");
@@ -46,7 +46,7 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
     planned->DeleteRows({.where = "a > 3000"});
     guard.Commit();
   }
-  const Moment late = MomentOf(file.Get());
+  const Moment late = file->GetMoment();
   const String byGlobalId = "global_id = '{00000000-0000-0000-0000-000000000010}'";
 
   const std::pair<const char*, std::function<void()>> cases[] = {
@@ -97,7 +97,7 @@ TEST(HistoryCost, ThePastOfARowDoesNotGrowWithItsImages) {
   TestGeodatabase file;
   const auto things = file.Create(Class("things").Integer("a").Integer("b").History(Registration::BranchVersioned));
   for (int i = 0; i < 2; ++i) Insert(things, {{"a", 0}});
-  const Moment early = MomentOf(file.Get());
+  const Moment early = file->GetMoment();
   const Branch plan = Branch::Create(file.Get(), "plan");
   const auto planned = plan.Open("things"), past = TableAt(things, "", early);
   Insert(things, {{"a", 0}});
@@ -105,11 +105,8 @@ TEST(HistoryCost, ThePastOfARowDoesNotGrowWithItsImages) {
   guard.Start();
   for (int i = 0; i < 3 * kImages; ++i) Update(things, 1 + i % 3, {{"a", i}});
   guard.Commit();
-  const Moment late = MomentOf(file.Get());
+  const Moment late = file->GetMoment();
   for (const int id : {1, 2}) Update(things, id, {{"a", -1}});
-  ComPtr<IDifferenceCursor> differences;
-  ComPtr<ICursor> cursor;
-  DifferenceIds ids;
 
   const std::pair<const char*, std::function<void()>> cases[] = {
       {"differences",
@@ -128,7 +125,7 @@ TEST(HistoryCost, ThePastOfARowDoesNotGrowWithItsImages) {
        [&] {
          Update(planned, 1, {{"b", 2}});
        }},
-      {"differences of a branch", [&] { ids = GetDifferenceIds(planned, 0, -1); }},
+      {"differences of a branch", [&] { GetDifferenceIds(planned, 0, -1); }},
       {"reconcile", [&] { plan.Reconcile(); }},
   };
   for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kImages) << name;
@@ -145,11 +142,9 @@ TEST(HistoryCost, AWindowInABranchLooksOnlyAtTheEditsInIt) {
   for (int i = 0; i < kEdits; ++i) Insert(planned, {{"shape", Point(i, i)}});
   guard.Commit();
   const auto search = [&] {
-    const auto window = MakeFilter({.geometry = ShapeOf(Box(6.5, 6.5, 8.5, 8.5))});
-    const ComPtr<ICursor> cursor = planned->Search(window->Value());
-    EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("8", "9"));
-    const int64_t count = planned->Count(window->Value());
-    EXPECT_EQ(count, 2);
+    const QueryFilter window{.geometry = ShapeOf(Box(6.5, 6.5, 8.5, 8.5))};
+    EXPECT_THAT(Rows(planned->Search(window), "object_id"), ::testing::ElementsAre("8", "9"));
+    EXPECT_EQ(planned->Count(window), 2);
   };
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
 }
@@ -159,7 +154,7 @@ TEST(HistoryCost, AWindowInThePastLooksOnlyAtTheEditsInIt) {
   TestGeodatabase file;
   const auto things = file.Create(Class("things").Points().History(Registration::BranchVersioned));
   for (int i = 0; i < 4; ++i) Insert(things, {{"shape", Point(i, i)}});
-  const Moment early = MomentOf(file.Get());
+  const Moment early = file->GetMoment();
   for (int step = 0; step < 4; ++step) {
     EditGuard guard(file.Get());
     guard.Start();
@@ -182,7 +177,7 @@ TEST(HistoryCost, AWindowInThePastPassesOverABulkUpdateByAnotherProgram) {
   file.Sql(Format(R"(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d)
                      INSERT INTO things(shape) SELECT %s FROM n)",
                   kRowsElsewhere, ShapeLiteral(Point(50, 50), kTestReference)));
-  const auto past = TableAt(things, "", MomentOf(file.Get()));
+  const auto past = TableAt(things, "", file->GetMoment());
   file.Sql("UPDATE things SET shape = " + ShapeLiteral(Point(60, 60), kTestReference));
   // One request follows the update, the next knows of the index.
   for (int i = 0; i < 2; ++i) file->Refresh();

@@ -106,7 +106,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
   Side& Default() { return m_sides[0]; }
   bool IsDefault(const Side& side) { return &side == &Default(); }
   int Below(size_t count) { return static_cast<int>(m_random() % count); }
-  void Remember(Side& side) { side.past.push_back({MomentOf(m_file.Get()), side.model}); }
+  void Remember(Side& side) { side.past.push_back({m_file->GetMoment(), side.model}); }
 
   void Write(Side& side, int64_t id, const std::optional<Record>& record) {
     Put(&side.model.rows, id, record);
@@ -252,8 +252,6 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     return choice < 18 ? Restore(side) : Undo(side);
   }
 
-  static int64_t CountOf(ITable* table, QueryFilter filter) { return table->Count(filter); }
-
   // All rows, those that an index finds, and those that the spatial index finds.
   void ExpectRows(ITable* table, const Content& content) {
     std::vector<String> all, indexed, inWindow;
@@ -266,9 +264,9 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     EXPECT_EQ(Rows(table, "object_id, a, b", "a = 1"), indexed);
     ComPtr<ICursor> cursor = table->Search({.orderBy = "object_id", .geometry = ShapeOf(Box(0.5, -1, 1.5, 1))});
     EXPECT_EQ(Rows(cursor, "object_id, a, b"), inWindow);
-    EXPECT_EQ(CountOf(table, {}), std::ssize(all));
-    EXPECT_EQ(CountOf(table, {.where = "a = 1"}), std::ssize(indexed));
-    EXPECT_EQ(CountOf(table, {.geometry = ShapeOf(Box(0.5, -1, 1.5, 1))}), std::ssize(inWindow));
+    EXPECT_EQ(table->Count(), std::ssize(all));
+    EXPECT_EQ(table->Count({.where = "a = 1"}), std::ssize(indexed));
+    EXPECT_EQ(table->Count({.geometry = ShapeOf(Box(0.5, -1, 1.5, 1))}), std::ssize(inWindow));
   }
 
   void ExpectDifferences(Side& side, Moment from, Moment to, const DifferenceIds& expected) {

@@ -63,9 +63,7 @@ TEST(History, EachKindOfClassOffersWhatItPromises) {
     Insert(plan.Open("wells"), {{"name", "planned"}});
     EXPECT_EQ(Rows(wells, "name").empty(), kind.hasOwnRowsInVersions);
 
-    const Moment now = MomentOf(file.Get());
-    ComPtr<ITable> past;
-    DifferenceIds ids;
+    const Moment now = file->GetMoment();
     EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "", now); }), kind.pastOfDefault);
     EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "plan", now); }), kind.pastOfVersion);
     EXPECT_EQ(Guarded([&] { GetDifferenceIds(wells, now, -1); }), kind.differences);
@@ -80,7 +78,7 @@ TEST(History, BeginsWithThePresentRowsAndTakesAttachmentsAndRelationshipTablesAl
   const auto links = query<ITable>(file.RelateManyToMany("links", wells, owners));
   const int64_t id = Insert(wells, {{"name", "old"}});
   const Branch older = Branch::Create(file.Get(), "older");
-  const Moment before = MomentOf(file.Get());
+  const Moment before = file->GetMoment();
 
   EXPECT_EQ(Guarded([&] { MakeHistory(file.Get(), "wells", Versioned); }), E_INVALIDARG);
   MakeHistory(file.Get(), "wells", BranchVersioned);
@@ -90,8 +88,6 @@ TEST(History, BeginsWithThePresentRowsAndTakesAttachmentsAndRelationshipTablesAl
   Update(wells, id, {{"name", "new"}});
   EXPECT_THAT(Rows(TableAt(wells, "", wells->Info()->historySince), "name"), ElementsAre("old"));
   EXPECT_THAT(Rows(older.Open("wells"), "name"), ElementsAre("old"));
-  ComPtr<ITable> tooEarly;
-  DifferenceIds ids;
   EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "", before); }), E_HISTORY_MISSING);
   EXPECT_EQ(Guarded([&] { GetDifferenceIds(wells, before, -1); }), E_HISTORY_MISSING);
 }
@@ -103,9 +99,8 @@ TEST(History, OpeningElsewhereGivesOneObjectForEachStateAndThePastIsReadOnly) {
   EXPECT_TRUE(SameObject(TableAt(wells, ""), wells));
   EXPECT_TRUE(SameObject(TableAt(wells, "PLAN"), plan.Open("wells")));
   EXPECT_TRUE(SameObject(TableAt(plan.Open("wells"), "dvn.default"), wells));
-  ComPtr<ITable> none;
   EXPECT_EQ(Guarded([&] { OpenTableAt(wells, "other", -1); }), E_NO_SUCH_VERSION);
-  EXPECT_TRUE(Failed(TryInsert(TableAt(wells, "", MomentOf(file.Get())))));
+  EXPECT_TRUE(Failed(TryInsert(TableAt(wells, "", file->GetMoment()))));
   EXPECT_THAT(Rows(wells, "name"), IsEmpty());
 
   const auto foreign = TestGeodatabase::Foreign(ForeignTable("notes", "text TEXT"));
@@ -119,7 +114,7 @@ TEST_P(HistoryOfRows, HasTheEditsOfOtherPrograms) {
   TestGeodatabase file;
   const auto wells = WithRows(file, Class("wells").Text("name").Integer("h_to").History(ArchivingOnly),
                               {"replaced", "renumbered", "deleted"});
-  const Moment before = MomentOf(file.Get());
+  const Moment before = file->GetMoment();
   file.Sql(
       "INSERT OR REPLACE INTO wells(object_id, name, global_id) "
       "SELECT 1, 'replacement', global_id FROM wells WHERE object_id = 1");
@@ -141,7 +136,7 @@ TEST_P(HistoryOfRows, HasTheRowThatAnotherProgramReplacesByItsGlobalId) {
     TestGeodatabase file;
     const auto wells = WithRows(file, Wells(BranchVersioned), {"evicted", "other"});
     const Branch plan = Branch::Create(file.Get(), "plan");
-    const Moment before = MomentOf(file.Get());
+    const Moment before = file->GetMoment();
     file.Sql(sql);
     EXPECT_THAT(Differences(wells, Change::Delete, before), ElementsAre("evicted>evicted"));
     EXPECT_THAT(Rows(plan.Open("wells"), "name"), ElementsAre("evicted", "other"));
@@ -157,7 +152,7 @@ TEST_P(HistoryOfRows, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
   const auto planned = plan.Open("wells");
   Update(planned, 2, {{"name", "mine"}});
   const int64_t ofBranch = Insert(planned, {{"name", "planned"}});
-  const Moment before = MomentOf(file.Get());
+  const Moment before = file->GetMoment();
   file.Sql("CREATE TABLE anew(object_id INTEGER PRIMARY KEY, name TEXT(50), global_id TEXT(38))");
   file.Sql(
       "INSERT INTO anew SELECT object_id, replace(name, 'old', 'theirs'), global_id FROM wells WHERE name <> 'gone'");
@@ -226,14 +221,14 @@ TEST(History, NowNeverWaitsAndNeverCoversAnEditThatIsNotSaved) {
   EditGuard guard(file.Get());
   guard.Start();
   Insert(wells, {{"name", "pending"}});
-  const Moment ofEdit = MomentOf(file.Get());
+  const Moment ofEdit = file->GetMoment();
   std::this_thread::sleep_for(std::chrono::milliseconds(20));
-  const Moment generation = MomentOf(reader);
+  const Moment generation = reader->GetMoment();
   guard.Commit();
   EXPECT_LT(generation, ofEdit);
   EXPECT_THAT(Differences(wells, Change::Insert, generation), ElementsAre(">pending"));
   EXPECT_THAT(Differences(wells, Change::Insert, ofEdit), IsEmpty());
-  EXPECT_GT(MomentOf(reader), ofEdit);
+  EXPECT_GT(reader->GetMoment(), ofEdit);
 }
 
 TEST(Differences, TestTheFilterOnTheImagesNotOnThePresentRows) {
@@ -241,7 +236,7 @@ TEST(Differences, TestTheFilterOnTheImagesNotOnThePresentRows) {
   const auto wells = file.Create(Wells(ArchivingOnly));
   const int64_t near = Insert(wells, {{"name", "near"}, {"shape", Point(1, 1)}});
   const int64_t far = Insert(wells, {{"name", "far"}, {"shape", Point(50, 50)}});
-  const Moment before = MomentOf(file.Get());
+  const Moment before = file->GetMoment();
   Update(wells, near, {{"name", "dry"}});
   Delete(wells, near);
   Delete(wells, far);
@@ -261,7 +256,7 @@ TEST(Differences, IgnoreLaterEditsAndFailWhenTheirRowsAreUndone) {
   const ComPtr<IDifferenceCursor> cursor = OpenDifferences(wells, Change::Insert, 0, -1, nullptr);
 
   Update(wells, saved, {{"name", "later"}});
-  const ComPtr<IRow> row = cursor->Next()->row;
+  const ComPtr<IRow> row = cursor->Next().value().row;
   EXPECT_EQ(row->GetValue(row->GetFields().Find("name")).Text(), "saved");
 
   plan.sessions->StopSessionEditing(false);
@@ -292,9 +287,10 @@ TEST(History, ASearchInABranchGoesOnWhileOtherStatesAreOpenedAndWritten) {
   EditGuard guard(plan.workspace);
   guard.Start();
   const ComPtr<ICursor> cursor = plan.Open("wells")->Search();
-  cursor->Next();
+  const ComPtr<IRow> row = cursor->NextRow();
+  ASSERT_TRUE(row);
   Insert(plan.Open("notes"), {});
-  Rows(TableAt(plan.Open("wells"), "", MomentOf(plan.workspace)), "name");
+  Rows(TableAt(plan.Open("wells"), "", plan.workspace->GetMoment()), "name");
   EXPECT_THAT(Rows(cursor, "name"), ElementsAre("planned"));
 }
 

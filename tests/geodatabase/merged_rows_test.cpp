@@ -168,11 +168,11 @@ TEST_F(MergedRows, MoveTheRecordedExtentOnlyOnceTheyArePosted) {
 
 TEST_F(MergedRows, AreComparedWithWhatBothSidesLastHad) {
   const auto main = Create(Class("wells").Text("name"), {{{"name", "old"}}, {{"name", "old"}}});
-  const Moment start = MomentOf(file.Get());
+  const Moment start = file->GetMoment();
   Insert(planned, {{"name", "new"}});
   Update(planned, 1, {{"name", "posted"}});
   (*plan)->PostRows({{"wells", {1, 3}}});
-  const Moment posted = MomentOf(file.Get());
+  const Moment posted = file->GetMoment();
   for (const int64_t id : {1, 2, 3}) {
     Update(planned, id, {{"name", "mine"}});
     Update(main, id, {{"name", "theirs"}});

@@ -9,10 +9,6 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::Pair;
 
-std::vector<std::pair<int64_t, int64_t>> PairsOf(IRelationshipClass* relationship, const IdSet& ids, Role role) {
-  return relationship->Pairs(ids, role);
-}
-
 class RelationshipClass : public ::testing::Test {
  protected:
   RelationshipClass() {
@@ -31,9 +27,9 @@ class RelationshipClass : public ::testing::Test {
 
 TEST_F(RelationshipClass, OneToManyIsWalkedFromBothSides) {
   const auto residents = database.Relate("residents", houses, people, "home");
-  EXPECT_THAT(PairsOf(residents, {1, 2, 3, 99}, Role::Origin), ElementsAre(Pair(1, 2), Pair(2, 1), Pair(2, 3)));
-  EXPECT_THAT(PairsOf(residents, {3, 4}, Role::Destination), ElementsAre(Pair(3, 2)));
-  EXPECT_THAT(PairsOf(residents, {}, Role::Origin), IsEmpty());
+  EXPECT_THAT(residents->Pairs({1, 2, 3, 99}, Role::Origin), ElementsAre(Pair(1, 2), Pair(2, 1), Pair(2, 3)));
+  EXPECT_THAT(residents->Pairs({3, 4}, Role::Destination), ElementsAre(Pair(3, 2)));
+  EXPECT_THAT(residents->Pairs({}, Role::Origin), IsEmpty());
   EXPECT_FALSE(query<ITable>(residents));
   const ComPtr<ITable> origin = residents->GetOriginClass();
   EXPECT_TRUE(SameObject(origin, houses));
@@ -57,31 +53,27 @@ TEST_F(RelationshipClass, ManyToManyIsATableWithItsOriginsHistory) {
   for (const auto& [house, person] : {std::pair{1, 1}, {1, 2}, {3, 2}, {3, 2}, {3, 99}}) {
     Insert(links, {{"origin_id", house}, {"destination_id", person}});
   }
-  EXPECT_THAT(PairsOf(owners, {1, 2, 3}, Role::Origin), ElementsAre(Pair(1, 1), Pair(1, 2), Pair(3, 2)));
-  EXPECT_THAT(PairsOf(owners, {2}, Role::Destination), ElementsAre(Pair(2, 1), Pair(2, 3)));
+  EXPECT_THAT(owners->Pairs({1, 2, 3}, Role::Origin), ElementsAre(Pair(1, 1), Pair(1, 2), Pair(3, 2)));
+  EXPECT_THAT(owners->Pairs({2}, Role::Destination), ElementsAre(Pair(2, 1), Pair(2, 3)));
 }
 
 TEST_F(RelationshipClass, ReadsTheStateOfItsWorkspace) {
   const auto residents = database.Relate("residents", houses, people, "home");
-  RowState before;
-  before.moment = database->GetMoment();
+  const RowState before{.moment = database->GetMoment()};
   Update(people, 2, {{"home", ValueOf(houses, 3, "global_id")}});
-  ComPtr<IRelationshipClass> then;
   const ComPtr<IWorkspace> past = database->At(before);
-  then = past->OpenRelationshipClass("residents");
-  EXPECT_THAT(PairsOf(then, {2}, Role::Destination), ElementsAre(Pair(2, 1)));
-  EXPECT_THAT(PairsOf(residents, {2}, Role::Destination), ElementsAre(Pair(2, 3)));
+  const ComPtr<IRelationshipClass> then = past->OpenRelationshipClass("residents");
+  EXPECT_THAT(then->Pairs({2}, Role::Destination), ElementsAre(Pair(2, 1)));
+  EXPECT_THAT(residents->Pairs({2}, Role::Destination), ElementsAre(Pair(2, 3)));
 }
 
 TEST_F(RelationshipClass, ASideWithoutHistoryIsReadAsItIsAtAPastMoment) {
   const auto pets = database.Create(Class("pets").Text("name").Integer("owner"));
   database.Relate("pets_of", people, pets, "owner");
   Insert(pets, {{"name", "Rex"}, {"owner", 2}});
-  RowState before;
-  before.moment = database->GetMoment();
-  ComPtr<IRelationshipClass> then;
+  const RowState before{.moment = database->GetMoment()};
   const ComPtr<IWorkspace> past = database->At(before);
-  then = past->OpenRelationshipClass("pets_of");
+  const ComPtr<IRelationshipClass> then = past->OpenRelationshipClass("pets_of");
   const ComPtr<ICursor> rows = then->Related({2}, Role::Origin);
   EXPECT_THAT(Rows(rows, "name"), ElementsAre("Rex"));
 }
@@ -90,7 +82,6 @@ TEST_F(RelationshipClass, KeysMustExistAndFit) {
   RelationshipInfo wanted;
   wanted.origin = houses->Id();
   wanted.destination = people->Id();
-  ComPtr<IRelationshipClass> made;
   wanted.originForeignKey = "nothing";
   EXPECT_EQ(Guarded([&] { database->CreateRelationshipClass("r", wanted); }), E_NO_SUCH_FIELD);
   wanted.originForeignKey = "name";

@@ -38,14 +38,12 @@ HRESULT TryUpdate(ITable* table, int64_t id, const Values& values) {
 
 QueryFilter Where(std::string_view condition) { return {.where = String(condition)}; }
 
-Variant Geometry(Shape shape) { return MakeGeometry(std::move(shape)); }
-
 Variant Arc() {
   Shape line;
   line.type = GeometryType::Polyline;
   line.AddVertex({0, 0});
   line.AddArc({1, 1}, {2, 0});
-  return Geometry(line);
+  return MakeGeometry(line);
 }
 
 class RowEditingTest : public ::testing::Test {
@@ -259,9 +257,7 @@ TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
   const auto wells = town.Create(Class("wells").Points());
   const Envelope extent = wells->GetExtent();
   EXPECT_TRUE(extent.IsEmpty() && extent.reference);
-  Date never = 1, inserted = 0, deleted = 0;
-  never = wells->GetLastEdit();
-  EXPECT_EQ(never, 0);
+  EXPECT_EQ(wells->GetLastEdit(), 0);
 
   const auto work = query<IUnitOfWork>(town.Get());
   work->Start();
@@ -271,10 +267,9 @@ TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
   work->AbortOperation();
   Insert(wells, {{"shape", Point(3, 4)}});
   work->Stop(true);
-  inserted = wells->GetLastEdit();
+  const Date inserted = wells->GetLastEdit();
   Delete(wells, 1);
-  deleted = wells->GetLastEdit();
-  EXPECT_GT(deleted, inserted);
+  EXPECT_GT(wells->GetLastEdit(), inserted);
   EXPECT_EQ(wells->EstimateCount(), 1);
   EXPECT_THAT(
       town.Sql("SELECT min_x = 1, min_y = 2, max_x = 3, max_y = 4 FROM gpkg_contents WHERE table_name = 'wells'"),
@@ -385,7 +380,7 @@ TEST(ForeignEditingTest, TheFileKeepsItsOwnFormsAndDefaults) {
 
   Shape twoParts = ShapeOf(Line({{0, 0}, {1, 1}}));
   twoParts.AddPart(ShapeOf(Line({{2, 2}, {3, 3}})));
-  EXPECT_EQ(TryInsert(roads, {{"geom", Geometry(twoParts)}}), E_INVALID_GEOMETRY);
+  EXPECT_EQ(TryInsert(roads, {{"geom", MakeGeometry(twoParts)}}), E_INVALID_GEOMETRY);
   // The file recorded no extent: the one that it gets covers the old rows too.
   EXPECT_THAT(file.Sql("SELECT min_x = -5, max_x = 2 FROM gpkg_contents"), ElementsAre("1|1"));
   EXPECT_THAT(file.Sql("SELECT name FROM sqlite_master WHERE name LIKE 'kelvo%'"), IsEmpty());

@@ -39,8 +39,6 @@ String Edit(ITable* table, RowMapping how, int64_t id, const Values& values, con
   return Succeeded(Guarded([&] { row->Store(); })) ? "" : ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo()));
 }
 
-Variant AsValue(const Shape& shape) { return MakeGeometry(shape); }
-
 class Mapper : public ::testing::Test {
  protected:
   TestGeodatabase database;
@@ -79,11 +77,9 @@ TEST_F(Mapper, OneRowObjectServesAllInsertsWithoutCarryingOver) {
   how.insert = true;
   how.user = "ada";
   RowMapper mapper;
-  ComPtr<IRow> row;
-  ComPtr<IInsertCursor> cursor;
   ASSERT_OK(mapper.Init(pipes, how));
-  row = pipes->CreateRow();
-  cursor = pipes->OpenInsert(true);
+  const ComPtr<IRow> row = pipes->CreateRow();
+  const ComPtr<IInsertCursor> cursor = pipes->OpenInsert(true);
   for (const Values& values :
        {Values{{"NAME", "a"}, {"kind", 2}, {"note", "first"}},
         Values{{"bore", "35"}, {"name", "b"}, {"object_id", 77}, {"creator", "eve"}, {"x", 1}}}) {
@@ -128,7 +124,7 @@ TEST_F(Mapper, GuardsHeightsMeasuresAndCurves) {
   arc.AddArc({1, 1}, {2, 0});
   RowMapping how;
   how.defaultZ = 7;
-  ASSERT_EQ(Edit(cables, how, 0, {}, AsValue(arc)), "");
+  ASSERT_EQ(Edit(cables, how, 0, {}, MakeGeometry(arc)), "");
   EXPECT_EQ(ShapeOf(ValueOf(cables, 1, "shape")).VertexAt(2).z, 7);
 
   const Variant flat = Line({{0, 0}, {2, 0}});
@@ -136,7 +132,7 @@ TEST_F(Mapper, GuardsHeightsMeasuresAndCurves) {
   EXPECT_THAT(Edit(cables, how, 1, {}, flat), HasSubstr("m values"));
   how.trueCurves = false;
   EXPECT_THAT(Edit(cables, how, 1, {}, flat), HasSubstr("may not be replaced"));
-  EXPECT_THAT(Edit(cables, how, 0, {}, AsValue(arc)), HasSubstr("not allowed"));
+  EXPECT_THAT(Edit(cables, how, 0, {}, MakeGeometry(arc)), HasSubstr("not allowed"));
   how.defaultZ = kNoOrdinate;
   EXPECT_THAT(Edit(cables, how, 0, {}, flat), HasSubstr("z values"));
 }

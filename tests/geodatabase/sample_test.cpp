@@ -13,10 +13,9 @@ TEST(Sample, IsReadAndEditedByThisProgram) {
   const auto trees = town.Open("trees"), inspections = town.Open("inspections");
   EXPECT_EQ(Rows(inspections, "creator").at(0), "forester");
   const size_t inspected = Rows(inspections, "object_id").size();
-  Moment before = 0, after = 0;
-  before = town->GetMoment();
+  const Moment before = town->GetMoment();
   Delete(trees, 3);
-  after = town->GetMoment();
+  const Moment after = town->GetMoment();
 
   EXPECT_EQ(Rows(inspections, "object_id").size(), inspected - 2);
   const DifferenceIds changes = GetDifferenceIds(trees, before, after);

@@ -82,12 +82,7 @@ TEST(ForeignReferences, ATableWithoutOneIsNeitherCoarseNorTakenForTheGlobe) {
       ForeignFeatures("metres", "POINT", "name TEXT", -1) +
       "UPDATE gpkg_contents SET min_x = 9, max_x = 10, min_y = 50, max_y = 51 WHERE table_name = 'degrees';"
       "UPDATE gpkg_contents SET min_x = 900, max_x = 1000, min_y = 50, max_y = 51 WHERE table_name = 'metres';");
-  const auto referenceOf = [&](const char* name) {
-    ComPtr<ISpatialReference> reference;
-    const ComPtr<ITable> table = database->OpenTable(name);
-    reference = table->GetSpatialReference();
-    return reference;
-  };
+  const auto referenceOf = [&](const char* name) { return database.Open(name)->GetSpatialReference(); };
   EXPECT_EQ(referenceOf("degrees")->Tolerance().xy, Reference(kWgs84)->Tolerance().xy);
   EXPECT_EQ(referenceOf("metres")->Tolerance().xy, 0.001);
   EXPECT_THAT(ReasonUnreadable(referenceOf("national")), HasSubstr("absent.gsb"));
@@ -166,7 +161,6 @@ TEST(CreateClass, IsUndoneWithItsUnitOfWork) {
     edit.Start();
     Insert(database.Create(Class("draft").History(Registration::BranchVersioned)), {});
   }
-  ComPtr<ITable> table;
   EXPECT_EQ(Guarded([&] { database->OpenTable("draft"); }), E_NOT_FOUND);
   EXPECT_THAT(Rows(database.Create(Class("draft").Text("name")), "name"), IsEmpty());
 }
@@ -188,9 +182,8 @@ TEST(ChangeClass, AddsFieldsAndChangesDescriptionsButDropsNothing) {
                                    .info);
   EXPECT_THAT(Rows(wells, "name, depth, yield"), ElementsAre("Old well|12|3"));
   EXPECT_EQ(CountWithWord(wells, "old"), 1);
-  ComPtr<ITable> seen;
   other->Refresh();
-  seen = other->OpenTable("wells");
+  const ComPtr<ITable> seen = other->OpenTable("wells");
   EXPECT_EQ(seen->Info()->fields[1].alias, "Name of the well");
 
   TableInfo retyped = *wells->Info();
@@ -281,14 +274,11 @@ TEST(DeleteDatasets, TakesAlongAllThatDependsOnThem) {
 
 TEST(FeatureDataset, HoldsClassesOfItsReference) {
   TestGeodatabase database;
-  ComPtr<IJSONObject> definition;
-  ComPtr<IDataset> water;
-  definition = ParseJSON(R"({"spatialReference": 25832})");
-  water = database->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition);
+  const ComPtr<IJSONObject> definition = ParseJSON(R"({"spatialReference": 25832})");
+  const ComPtr<IDataset> water = database->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition);
   Class pipes = Pipes(), elsewhere = Class("elsewhere").Points(4326);
   pipes.info.parent = elsewhere.info.parent = water->Id();
   const auto table = database.Create(pipes);
-  ComPtr<ITable> refused;
   EXPECT_EQ(Guarded([&] { database->CreateClass(elsewhere.info, elsewhere.reference); }), E_INVALIDARG);
 
   const auto folder = query<IFeatureDataset>(water);

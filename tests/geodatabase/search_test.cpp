@@ -19,9 +19,9 @@ using ::testing::Optional;
 
 using Change = std::function<void(QueryFilter&)>;
 
-ComPtr<IQueryFilter> Filter(const Change& change) {
-  ComPtr<IQueryFilter> filter = MakeFilter();
-  change(filter->Value());
+QueryFilter Filter(const Change& change) {
+  QueryFilter filter;
+  change(filter);
   return filter;
 }
 
@@ -33,9 +33,8 @@ TextSearch Words(String text, std::vector<String> fields = {}, int32_t kind = Te
   return {kind, std::move(text), {}, std::move(fields)};
 }
 
-std::vector<String> Found(ITable* table, IQueryFilter* filter, bool recycling, std::string_view fields = "name") {
-  const ComPtr<ICursor> cursor = table->Search(filter ? filter->Value() : QueryFilter(), recycling);
-  return Rows(cursor, fields);
+std::vector<String> Found(ITable* table, const QueryFilter& filter, bool recycling, std::string_view fields = "name") {
+  return Rows(table->Search(filter, recycling), fields);
 }
 
 constexpr char kKnownGuid[] = "{0A1B2C3D-0000-4000-8000-00000000000F}";
@@ -61,7 +60,7 @@ class SearchTest : public ::testing::Test {
 TEST_F(SearchTest, PartsOfAConditionHoldTogetherAndForTheTypesOfTheColumns) {
   const auto found = [&](const char* tree, FieldType typeOfDepth, const char* text) {
     const ExpressionPtr read = ParseSql(tree, SqlKind::Where, {{.name = "depth", .type = typeOfDepth}});
-    return Found(wells, MakeFilter({.where = And(read, text)}), true);
+    return Found(wells, {.where = And(read, text)}, true);
   };
   EXPECT_THAT(found("depth >= 20", FieldType::Integer, "name <> 'b'"), ElementsAre("a", "c", "d"));
   EXPECT_THAT(found("depth / 20 = 1.5", FieldType::Double, ""), IsEmpty());
@@ -163,13 +162,12 @@ TEST_F(SearchTest, RefusesWhatItCannotSearchBy) {
       {[](auto& f) { f.text = {Words("x", {"depth"})}; }, E_NO_SUCH_FIELD},
   };
   for (const auto& [change, expected] : cases) {
-    EXPECT_EQ(Guarded([&] { wells->Search(Filter(change)->Value()); }), expected);
+    EXPECT_EQ(Guarded([&] { wells->Search(Filter(change)); }), expected);
   }
 }
 
 TEST_F(SearchTest, StepGivesTheListedColumnsAndTheIdUnseen) {
-  const ComPtr<ICursor> cursor =
-      wells->Search(Filter([](auto& f) { f.subFields = "NAME, depth * 2 AS twice", f.where = "depth = 20"; })->Value());
+  const ComPtr<ICursor> cursor = wells->Search({.where = "depth = 20", .subFields = "NAME, depth * 2 AS twice"});
   ASSERT_EQ(cursor->GetFields().Count(), 2);
   int64_t id = 0;
   const Cell* row = cursor->Next(&id);
@@ -182,24 +180,23 @@ TEST_F(SearchTest, StepGivesTheListedColumnsAndTheIdUnseen) {
 }
 
 TEST_F(SearchTest, CountIgnoresThePageAndHeedsDistinct) {
-  const auto filter = Filter([](auto& f) { f.subFields = "depth", f.orderBy = "depth DESC", f.count = 2; });
-  int64_t count = wells->Count(filter->Value());
-  EXPECT_EQ(count, 5);
-  filter->Value().distinct = true;
-  count = wells->Count(filter->Value());
-  EXPECT_EQ(count, 4);
+  QueryFilter filter{.subFields = "depth", .orderBy = "depth DESC", .count = 2};
+  EXPECT_EQ(wells->Count(filter), 5);
+  filter.distinct = true;
+  EXPECT_EQ(wells->Count(filter), 4);
   EXPECT_THAT(Found(wells, filter, false, "depth"), ElementsAre("30", "20"));
 
-  const ComPtr<IRow> value = wells->Search(filter->Value(), false)->NextRow();
+  const ComPtr<IRow> value = wells->Search(filter, false)->NextRow();
+  ASSERT_TRUE(value);
   EXPECT_EQ(Guarded([&] { value->Store(); }), E_NO_SUCH_ROW);
 }
 
 TEST_F(SearchTest, RowsComeInTheOutputReferenceAndAreStoredInTheirOwn) {
-  const ComPtr<ICursor> cursor =
-      wells->Search(Filter([](auto& f) { f.ids = {2}, f.outputReference = Reference(4326); })->Value(), false);
+  const ComPtr<ICursor> cursor = wells->Search({.ids = IdSet{2}, .outputReference = Reference(4326)}, false);
   EXPECT_TRUE(cursor->GetProjector());
   const ComPtr<IRow> row = cursor->NextRow();
-  Shape shape = *row->GetShape();
+  ASSERT_TRUE(row);
+  Shape shape = row->GetShape().value();
   EXPECT_NEAR(shape.VertexAt(0).x, 8.98315e-5, 1e-9);
   shape.Move(shape.VertexAt(0).x, 0);
   row->PutShape(shape);
@@ -231,11 +228,12 @@ TEST_F(SearchTest, AUnitOfWorkEndsARunningSearchWithAFailure) {
 TEST_F(SearchTest, TwoCursorsOfOneStatementDoNotDisturbEachOther) {
   const ComPtr<ICursor> outer = wells->Search();
   const ComPtr<IRow> row = outer->NextRow();
+  ASSERT_TRUE(row);
   // More statements than the store keeps.
   for (String where = "depth = 0"; where.size() < 7000; where += " OR depth = 0") {
     Found(wells, Filter([&](auto& f) { f.where = where; }), true);
   }
-  EXPECT_EQ(Found(wells, nullptr, true).size(), 5u);
+  EXPECT_EQ(Found(wells, {}, true).size(), 5u);
   EXPECT_THAT(Rows(outer, "name"), ElementsAre("b", "c", "d", "e"));
 }
 
@@ -298,9 +296,8 @@ TEST_F(SearchTest, Analyses) {
     EXPECT_THAT(Rows(wells->Analyse(test.what), test.columns), ElementsAreArray(test.rows)) << &test - cases;
   }
 
-  const ComPtr<ICursor> cursor =
-      wells->Analyse(of({measure("extent", "")}), Filter([](auto& f) { f.where = "depth < 30"; })->Value());
-  const Shape box = *cursor->NextRow()->GetShape();
+  const ComPtr<ICursor> cursor = wells->Analyse(of({measure("extent", "")}), {.where = "depth < 30"});
+  const Shape box = cursor->NextRow()->GetShape().value();
   EXPECT_TRUE(SameCoordinates(box, PolygonShape({1, 0, 10, 9, nullptr})));
 
   EXPECT_EQ(Guarded([&] { wells->Analyse(of({measure("load_extension", "name")})); }), E_INVALIDARG);
@@ -327,8 +324,7 @@ TEST(TimestampOffsetTest, IsComparedByItsInstantInAnalysesAndDistinctValues) {
   what = {.measures = {{.kind = "count", .name = "n"}}, .groupBy = {"at"}};
   cursor = calls->Analyse(what);
   EXPECT_THAT(Rows(cursor, "n"), ElementsAre("1", "2", "1"));
-  const int64_t distinct = calls->Count(Filter([](auto& f) { f.subFields = "at", f.distinct = true; })->Value());
-  EXPECT_EQ(distinct, 3);
+  EXPECT_EQ(calls->Count({.subFields = "at", .distinct = true}), 3);
 }
 
 TEST(ForeignSearchTest, DatesInSeveralFormsSortAndCountAsTheirMoments) {
@@ -344,7 +340,7 @@ TEST(ForeignSearchTest, ValuesThatDoNotFitReadAsNullAndAreLoggedOnce) {
       TestGeodatabase::Foreign(ForeignTable("odd", "n MEDIUMINT") + "INSERT INTO odd(n) VALUES('many'), (7), (x'00');");
   std::vector<String> lines;
   SetLogSink([&](std::string_view line) { lines.emplace_back(line); });
-  const std::vector<String> rows = Found(file.Open("odd"), nullptr, true, "n");
+  const std::vector<String> rows = Found(file.Open("odd"), {}, true, "n");
   SetLogSink({});
   EXPECT_THAT(rows, ElementsAre("null", "7", "null"));
   EXPECT_THAT(lines, ElementsAre(HasSubstr("odd")));
@@ -354,8 +350,7 @@ TEST(ForeignSearchTest, AMalformedShapeFailsTheSearchAndIsNamed) {
   const auto file = TestGeodatabase::Foreign(ForeignFeatures("sites", "POINT", "name TEXT") +
                                              "INSERT INTO sites(fid, name, geom) VALUES(1, hex(zeroblob(9999)), " +
                                              ShapeLiteral(Point(1, 1)) + "), (42, NULL, x'47500001E6100000010100');");
-  const ComPtr<ICursor> cursor =
-      file.Open("sites")->Search(Filter([](auto& f) { f.geometry = Window(0, 0, 2, 2); })->Value());
+  const ComPtr<ICursor> cursor = file.Open("sites")->Search({.geometry = Window(0, 0, 2, 2)});
   EXPECT_TRUE(cursor->Next());
   for (int i = 0; i < 2; ++i) {
     const HRESULT failure = Guarded([&] { cursor->Next(); });
@@ -377,10 +372,12 @@ TEST(ForeignSearchTest, AClassOfAnyShapesIsSearchedByType) {
 }
 
 TEST(FilterTest, SurvivesAStreamAndIsClonedDeeply) {
-  const auto filter = Filter([](auto& f) {
-    f.where = "a = 1", f.count = 5, f.ids.emplace(), f.geometry = Window(0, 1, 2, 3, Reference());
-    f.relation = SpatialRelation::Within, f.text = {Words("mill", {"note"})};
-  });
+  const ComPtr<IQueryFilter> filter = MakeFilter({.where = "a = 1",
+                                                  .count = 5,
+                                                  .ids = IdSet(),
+                                                  .geometry = Window(0, 1, 2, 3, Reference()),
+                                                  .relation = SpatialRelation::Within,
+                                                  .text = {Words("mill", {"note"})}});
   const ComPtr<IMemoryStream> stream = CreateMemoryStream();
   ASSERT_OK(SaveObject(filter, stream, false));
   ASSERT_OK(stream->Seek(0, SeekFrom::start));

@@ -41,7 +41,7 @@ TEST_F(SplitRow, TheRowKeepsTheLargestPiece) {
               ElementsAre("1|70|A|8|4|9", "2|30|A|3|4|0"));
   ASSERT_EQ(made.size(), 1u);
   EXPECT_EQ(made[0]->Id(), 2);
-  EXPECT_EQ(Area(*row->GetShape()), 70);
+  EXPECT_EQ(Area(row->GetShape().value()), 70);
 }
 
 TEST_F(SplitRow, IslandsThatTheLineDoesNotTouchStayWithTheRow) {

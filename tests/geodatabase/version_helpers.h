@@ -27,8 +27,6 @@ class As {
 
 inline const Caller kAdministrator{.user = "root", .isOwner = true};
 
-inline Moment MomentOf(IWorkspace* workspace) { return workspace->GetMoment(); }
-
 inline ComPtr<ITable> TableAt(ITable* table, std::string_view version, Moment moment = -1) {
   return OpenTableAt(table, version, moment);
 }

@@ -70,7 +70,6 @@ TEST_F(Versions, RefuseBadAndTakenNames) {
                                               {"", E_VERSION_NAME},       {"a.b", E_VERSION_NAME},
                                               {"it's", E_VERSION_NAME},   {String(63, 'x'), E_VERSION_NAME}};
   for (const auto& [name, expected] : cases) {
-    ComPtr<IVersion> made;
     EXPECT_EQ(Guarded([&] { main->CreateVersion({name, -1}); }), expected) << name;
     EXPECT_EQ(Guarded([&] { other->Rename(name); }), expected) << name;
   }
@@ -106,7 +105,6 @@ TEST_F(Versions, GiveOthersWhatTheirAccessSays) {
     plan->Delete();
   }
   As viewer({.user = "viewer", .hasPrivileges = true});
-  ComPtr<IVersion> made;
   EXPECT_EQ(Guarded([&] { main->CreateVersion({"mine", -1}); }), E_NO_PERMISSION);
 }
 
@@ -147,7 +145,7 @@ TEST_F(Versions, GoWithAllRightsToANewOwnerWhoHasNoneOfThatName) {
 }
 
 TEST_F(Versions, BeginAsTheirParentWasAtTheMoment) {
-  const Moment early = MomentOf(file.Get());
+  const Moment early = file->GetMoment();
   Update(wells, 1, {{"name", "later"}});
   const Branch parent = Create("parent", VersionAccess::Public, early);
   EXPECT_EQ(parent.Info().ancestor, early);
@@ -160,7 +158,6 @@ TEST_F(Versions, BeginAsTheirParentWasAtTheMoment) {
   child->Post("DEFAULT");
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("later", "parent's"));
   EXPECT_EQ(TryInsert(parent.Open("wells")), E_NO_SUCH_VERSION);
-  ComPtr<IVersion> made;
   EXPECT_EQ(Guarded([&] { main->CreateVersion({"ancient", 1000}); }), E_HISTORY_MISSING);
 }
 
@@ -201,10 +198,7 @@ TEST_F(Merging, ConflictsCanBeLookedAtMarkedAndResolved) {
   EXPECT_EQ(plan.Info().previousAncestor, before.ancestor);
   EXPECT_GT(plan.Info().reconciled, before.modified);
 
-  ComPtr<IWorkspace> ancestor;
-  ComPtr<ITable> ancestorWells;
-  ancestor = plan->GetAncestor();
-  ancestorWells = ancestor->OpenTable("wells");
+  const ComPtr<ITable> ancestorWells = plan->GetAncestor()->OpenTable("wells");
   EXPECT_THAT(Rows(ancestorWells, "depth"), ElementsAre("10", "10"));
 
   EXPECT_EQ(Guarded([&] { SetInspected(planned, 3, true, ""); }), E_NO_CONFLICT);
@@ -388,7 +382,7 @@ TEST_F(Sessions, AContinuedOperationIsOneStepWithTheLastButNeverWithAReconcile) 
     work->StartOperation();
     EXPECT_ANY_THROW(Insert(planned, {{"global_id", ValueOf(wells, 1, "global_id")}})) << "a refused row ends nothing";
     Update(planned, id, {{"depth", depth}});
-    const Moment moment = MomentOf(plan.workspace);
+    const Moment moment = plan.workspace->GetMoment();
     work->StopOperation();
     work->Stop(true);
     return moment;

@@ -28,7 +28,6 @@ TEST(WorkspaceTest, OpeningMakesNothingAndCreatingOverwritesNothing) {
   const TempFolder folder;
   const String text = folder.Path() / "text.gpkg";
   WriteWholeFile(text, "This is no database, and is long enough to be taken for a damaged one.");
-  ComPtr<IWorkspace> workspace;
   EXPECT_EQ(Guarded([&] { OpenWorkspace(kGeoPackageFactory, (folder.Path() / "missing.gpkg").native()); }), E_DATABASE);
   EXPECT_EQ(Guarded([&] { OpenWorkspace(kGeoPackageFactory, text); }), E_DATABASE);
   EXPECT_EQ(Guarded([&] { CreateWorkspace(kGeoPackageFactory, text); }), E_DATABASE);
@@ -56,9 +55,8 @@ TEST(WorkspaceTest, ASealedFolderHoldsOneFileAndOpensByItsPath) {
 TEST(WorkspaceTest, AScratchFileIsWholeOnceItIsSealed) {
   const TempFolder folder;
   const String place = folder.Path() / "scratch.gpkg";
-  ComPtr<ITable> wells;
   const ComPtr<IWorkspace> scratch = CreateScratchWorkspace(kGeoPackageFactory, place);
-  wells = scratch->CreateClass(Class("wells").Text("name").info, nullptr);
+  const ComPtr<ITable> wells = scratch->CreateClass(Class("wells").Text("name").info, nullptr);
   Insert(wells, {{"name", "kept"}});
   scratch->Seal();
   EXPECT_THAT(Rows(TestGeodatabase::CopyOf(place).Open("wells"), "name"), ElementsAre("kept"));
@@ -144,7 +142,6 @@ TEST_F(UnitOfWorkTest, OperationsAreUndoneAloneAndTheRestIsSeenOnlyWhenSaved) {
   work->AbortOperation();
   EXPECT_EQ(Guarded([&] { work->AbortOperation(); }), E_NOT_EDITING);
 
-  ComPtr<ITable> undone;
   EXPECT_EQ(Guarded([&] { town->OpenTable("undone"); }), E_NOT_FOUND);
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("kept"));
   EXPECT_THAT(town.Sql("SELECT name FROM wells"), IsEmpty());

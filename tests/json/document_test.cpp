@@ -86,7 +86,7 @@ TEST(JSONDocument, KeepsOrderAndSharesChildren) {
   EXPECT_EQ(Member<int32_t>(*Member<ComPtr<IJSONObject>>(object, "raw"), "x"), 1);
 
   child->Put(object);
-  EXPECT_THROW(object->ToText(), HResultError);
+  EXPECT_EQ(Guarded([&] { object->ToText(); }), E_FAIL);
   child->RemoveAll();
 }
 

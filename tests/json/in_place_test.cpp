@@ -50,8 +50,8 @@ TEST(JSONInPlace, KeepsWhatWasGotButNotWhatWasPeekedAt) {
 }
 
 TEST(JSONInPlace, ChecksTheWholeTextAtOnce) {
-  EXPECT_THROW(ParseJSONInPlace(LongList(R"({"id":1e999})")), HResultError);
-  EXPECT_THROW(ParseJSONInPlace("[]"), HResultError);
+  EXPECT_EQ(Guarded([] { ParseJSONInPlace(LongList(R"({"id":1e999})")); }), E_INVALIDARG);
+  EXPECT_EQ(Guarded([] { ParseJSONInPlace("[]"); }), E_INVALIDARG);
 }
 
 }  // namespace

@@ -18,8 +18,6 @@ Class Wells(Registration registration) {
   return Class("wells").Points().Text("name").Text("secret").History(registration);
 }
 
-Moment NowOf(const TestGeodatabase& data) { return data->GetMoment(); }
-
 TEST(VersionedTable, AMomentAndAVersionCountOnlyWhereTheDataHasThem) {
   const struct {
     Registration registration;
@@ -39,7 +37,7 @@ TEST(VersionedTable, AMomentAndAVersionCountOnlyWhereTheDataHasThem) {
     TestGeodatabase data;
     const auto wells = data.Create(Wells(registration));
     const int64_t id = Insert(wells, {{"name", "old"}});
-    const Moment then = NowOf(data);
+    const Moment then = data->GetMoment();
     Update(wells, id, {{"name", "new"}});
     const auto layer = PublishWells(data);
 
@@ -53,11 +51,10 @@ TEST(VersionedTable, ANamedBranchHasAPastOfItsOwn) {
   TestGeodatabase data;
   const auto wells = data.Create(Wells(Registration::BranchVersioned));
   const int64_t id = Insert(wells, {{"name", "published"}});
-  ComPtr<ITable> table;
   const ComPtr<IVersion> plan = query<IVersion>(data.Get())->CreateVersion({"plan", -1});
-  table = OpenTableAt(wells, "plan", -1);
+  const ComPtr<ITable> table = OpenTableAt(wells, "plan", -1);
   Update(table, id, {{"name", "draft"}});
-  const Moment then = NowOf(data);
+  const Moment then = data->GetMoment();
   Update(table, id, {{"name", "final"}});
   const auto layer = PublishWells(data);
 
@@ -85,16 +82,15 @@ TEST(IdDifferences, TellWhatChangedBetweenTwoMoments) {
   const int64_t renamed = Insert(wells, {{"name", "a"}, {"shape", Point(1, 1)}});
   const int64_t gone = Insert(wells, {{"name", "b"}});
   const int64_t moved = Insert(wells, {{"name", "c"}, {"shape", Point(1, 1)}});
-  DifferenceRequest request{.from = NowOf(data), .returnGeometryUpdates = true};
+  DifferenceRequest request{.from = data->GetMoment(), .returnGeometryUpdates = true};
   request.fieldGroups = {{"labels", {"NAME"}}, {"others", {"secret"}}};
   const int64_t added = Insert(wells, {{"name", "d"}});
   Update(wells, renamed, {{"name", "A"}});
   Delete(wells, gone);
-  request.to = NowOf(data);
+  request.to = data->GetMoment();
   Update(wells, moved, {{"shape", Point(2, 2)}});
 
-  ChangedIds changes;
-  changes = GetIdDifferences(wells, request);
+  ChangedIds changes = GetIdDifferences(wells, request);
   EXPECT_THAT(changes.insertedIds, ElementsAre(added));
   EXPECT_THAT(changes.updatedIds, ElementsAre(renamed));
   EXPECT_THAT(changes.deletedIds, ElementsAre(gone));
@@ -103,7 +99,7 @@ TEST(IdDifferences, TellWhatChangedBetweenTwoMoments) {
   EXPECT_THAT(changes.fieldGroupUpdates.at("others"), IsEmpty());
 
   const auto filter = MakeFilter({.where = "name = 'c'", .subFields = "object_id"});
-  request.to = NowOf(data);
+  request.to = data->GetMoment();
   request.filter = filter;
   changes = GetIdDifferences(wells, request);
   EXPECT_THAT(changes.insertedIds, IsEmpty());

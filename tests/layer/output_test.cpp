@@ -91,6 +91,7 @@ TEST_F(Output, DataObjectsHaveTheFieldsAskedForAndDatesInTheClientsZone) {
 TEST_F(Output, AFailedFetchIsNotTheEndOfTheRows) {
   const auto cursor = AllRows();
   const ComPtr<IRow> first = cursor->NextRow();
+  ASSERT_TRUE(first);
   // A unit of work ends every recycling cursor.
   EditGuard edit(layer->source.workspace);
   edit.Start();

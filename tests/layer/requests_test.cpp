@@ -142,7 +142,7 @@ TEST(LayerRequests, EveryRoadKeepsToItsVersionAndMoment) {
   db.EnableAttachments(pipes);
   Insert(pipes, {{"name", "a"}, {"shape", Line({{0, 0}, {10, 0}})}});
   Insert(pipes, {{"name", "b"}, {"shape", Line({{0, 5}, {10, 5}})}});
-  const String then = Format(R"("historicMoment": %d,)", MomentOf(db.Get()));
+  const String then = Format(R"("historicMoment": %d,)", db->GetMoment());
   const String plan = Format(R"("gdbVersion": "%s",)", Branch::Create(db.Get(), "plan").Info().name);
   TestService service(db, {.map = R"({"layers": [{"id": 0, "name": "Pipes", "source": "pipes"}]})"});
   const auto edit = [&](std::string_view resource, std::string_view operation, const String& members) {

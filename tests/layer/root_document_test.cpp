@@ -1,6 +1,7 @@
 #include "base/caller.h"
 #include "layer/orvane_info.h"
 #include "support/geodatabase.h"
+#include "support/json_keys.h"
 #include "test_layers.h"
 
 namespace orvane::test {
@@ -29,10 +30,7 @@ class RootDocument : public LayerTest {
 };
 
 TEST_F(RootDocument, APlainServiceHasTheseMembersInThisOrder) {
-  const ComPtr<IJSONObject> json = Document("Query");
-  std::vector<String> keys;
-  for (const JSONMember& member : json->Members()) keys.push_back(member.key);
-  EXPECT_EQ(Join(keys, " "),
+  EXPECT_EQ(Replace(KeysOf(Document("Query")), ",", " "),
             "currentVersion serviceDescription hasVersionedData hasArchivedData hasBranchVersionedData "
             "supportsDisconnectedEditing supportsDatumTransformation supportsReturnServiceEditsOption "
             "returnServiceEditsHaveSR supportsQueryDataElements datesInUnknownTimezone supportsRelationshipsResource "

@@ -22,12 +22,11 @@ const String kLand = Plan(R"({"name": "land", "rules": [{"rule": "NoOverlap", "t
 
 // Their boxes without the tolerance.
 std::vector<String> DirtyAreas(IWorkspace* workspace) {
-  ComPtr<ICursor> cursor;
   const ComPtr<ITable> areas = workspace->OpenTable("land_dirty_areas");
-  cursor = areas->Search({.orderBy = "object_id"}, false);
+  const ComPtr<ICursor> cursor = areas->Search({.orderBy = "object_id"}, false);
   std::vector<String> boxes;
   while (const ComPtr<IRow> row = cursor->NextRow()) {
-    Envelope box = row->GetShape()->Bounds();
+    Envelope box = row->GetShape().value().Bounds();
     box.Expand(-0.001, -0.001, false);
     const auto rounded = [](double value) { return std::round(value * 1e5) / 1e5 + 0.0; };
     boxes.push_back(Format("%g %g %g %g", rounded(box.xMin), rounded(box.yMin), rounded(box.xMax), rounded(box.yMax)));

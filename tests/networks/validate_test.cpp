@@ -31,12 +31,10 @@ struct Town : PlannedGeodatabase {
           {"name": "ponds", "geometry": "Polygon"}, {"name": "zones", "geometry": "Polygon"},
           {"name": "lines", "geometry": "Polyline"}, {"name": "posts", "geometry": "Point"}],
           "topologies": [{"name": "land", "rules": [%s]}]})",
-                                  reference, rules)) {
-    Must(OpenTopology(Get(), &topology));
-  }
+                                  reference, rules)) {}
 
-  static HRESULT OpenTopology(IWorkspace* workspace, ComPtr<ITopology>* topology) {
-    return Guarded([&] { *topology = query<ITopology>(workspace->OpenDataset(DatasetType::Topology, "land")); });
+  static ComPtr<ITopology> OpenTopology(IWorkspace* workspace) {
+    return query<ITopology>(workspace->OpenDataset(DatasetType::Topology, "land"));
   }
 
   void Add(std::string_view table, const std::vector<Variant>& shapes) {
@@ -48,7 +46,7 @@ struct Town : PlannedGeodatabase {
 
   std::vector<String> DirtyAreas() const { return Rows(Open("land_dirty_areas"), "object_id"); }
 
-  ComPtr<ITopology> topology;
+  ComPtr<ITopology> topology = OpenTopology(Get());
 };
 
 Variant Curved(Variant value, std::vector<uint32_t> middles) {
@@ -337,8 +335,7 @@ TEST(Validate, ErrorsLiveInTheirVersionAndMeetAtAReconcile) {
   const As owner(kAdministrator);
   town.Add("lots", {Box(0, 0, 10, 10), Box(9, 0, 20, 10)});
   const Branch draft = Branch::Create(town.Get(), "draft");
-  ComPtr<ITopology> inDraft;
-  Must(Town::OpenTopology(draft.workspace, &inDraft));
+  const ComPtr<ITopology> inDraft = Town::OpenTopology(draft.workspace);
   Insert(draft.Open("lots"), {{"shape", Box(50, 0, 60, 10)}});
   EXPECT_THAT(Validated(inDraft), ElementsAre("1 1 2 area 10.000"));
   EXPECT_THAT(ErrorsOf(town.topology), IsEmpty());

@@ -5,6 +5,7 @@
 #include "module/object_map.h"
 #include "parcelfabric/interfaces.h"
 #include "registry.h"
+#include "support/json_keys.h"
 
 namespace kelvo::test {
 namespace {
@@ -33,7 +34,7 @@ TEST(Divide, MakesParcelsLinesAndPointsUnderTheRecordInTheVersionAlone) {
   const std::vector<String> published = land.Everything();
 
   const Answer answer = land.Do("divide", land.Dividing(parent, "ProportionalArea", 4, 0));
-  EXPECT_EQ(MembersOf(answer), "moment,exceededTransferLimit,serviceEdits,success");
+  EXPECT_EQ(KeysOf(answer.json), "moment,exceededTransferLimit,serviceEdits,success");
   EXPECT_EQ(answer.At("exceededTransferLimit"), "false");
   EXPECT_THAT(Split(answer.At("serviceEdits/*/id"), ","),
               ::testing::IsSupersetOf({land.Layer("tax"), land.Layer("tax_lines"), land.Layer("land_points")}));
@@ -267,8 +268,8 @@ TEST(EditingServerFunctions, DivideOneAreaOfSeveralAndCopyAParcelWithoutItsAreas
   EXPECT_THAT(results.at(0).pieces, SizeIs(4));
   EXPECT_NEAR(results.at(0).remainingArea, 50, 1e-6);
 
-  ComPtr<IRow> parcel, copy;
-  parcel = tax->GetRow(1);
+  const ComPtr<IRow> parcel = tax->GetRow(1);
+  ComPtr<IRow> copy;
   EXPECT_EQ(functions->RetireAndCopyParcelFeature(parcel, kNullGuid, copy.Out()), E_INVALIDARG);
   ASSERT_OK(functions->RetireAndCopyParcelFeature(parcel, land.record, copy.Out()));
   EXPECT_THAT(Rows(tax, "owner, StatedArea, CreatedByRecord, RetiredByRecord"),

@@ -109,10 +109,4 @@ std::vector<String> Registry::ErrorsNow() {
   return Validated(TopologyOf(Edited("tax")));
 }
 
-String MembersOf(const Answer& answer) {
-  std::vector<String> keys;
-  for (const JSONMember& member : answer.json->Members()) keys.push_back(member.key);
-  return Join(keys, ",");
-}
-
 }  // namespace kelvo::test

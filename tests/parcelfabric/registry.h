@@ -50,7 +50,4 @@ class Registry : public Cadastre {
   std::optional<TestService> m_service;
 };
 
-// The names of an object's members, in their order.
-String MembersOf(const Answer& answer);
-
 }  // namespace kelvo::test

@@ -2,6 +2,7 @@
 #include "geometry/encoding.h"
 #include "registry.h"
 #include "support/gdal.h"
+#include "support/json_keys.h"
 #include "support/paths.h"
 #include "support/running_program.h"
 
@@ -117,7 +118,7 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
   for (const auto& row : kCases) {
     const Answer answer = land.Try(row.operation, row.members);
     SCOPED_TRACE(row.members + answer.body);
-    EXPECT_EQ(MembersOf(answer), "success,error");
+    EXPECT_EQ(KeysOf(answer.json), "success,error");
     EXPECT_EQ(answer.result, row.result);
     EXPECT_EQ(answer.At("error/details"), row.details);
     EXPECT_LT(answer.status, 500);
@@ -251,7 +252,7 @@ TEST_F(ParcelServer, PreviewsAndMergesPoints) {
                                 better.id, corner.id, corner.id, better.id);
   const std::vector<String> before = land.EverythingNow();
   const Answer preview = land.Do("mergeParcelPoints", members + "false");
-  EXPECT_EQ(MembersOf(preview), "featuresCollapsed,geometriesCorrupted,pbfResponse,success");
+  EXPECT_EQ(KeysOf(preview.json), "featuresCollapsed,geometriesCorrupted,pbfResponse,success");
   EXPECT_EQ(land.EverythingNow(), before);
 
   kelvoPBuffer::LayerEditCollection edits;
@@ -263,7 +264,7 @@ TEST_F(ParcelServer, PreviewsAndMergesPoints) {
   }
   EXPECT_THAT(changed, ::testing::AllOf(SizeIs(4), Contains(land.Layer("tax") + "/2 to 31")));
 
-  EXPECT_EQ(MembersOf(land.Do("mergeParcelPoints", members + "true")),
+  EXPECT_EQ(KeysOf(land.Do("mergeParcelPoints", members + "true").json),
             "moment,exceededTransferLimit,serviceEdits,success");
   EXPECT_THAT(land.Now("land_points", "global_id, shape", "Name = 'P7'"),
               ElementsAre(::testing::AllOf(StartsWith(GuidText(corner.id)), HasSubstr("[31,21]"))));
@@ -272,7 +273,7 @@ TEST_F(ParcelServer, PreviewsAndMergesPoints) {
 TEST_F(ParcelServer, SavesAnEditOfMoreRowsThanItLists) {
   const Answer answer =
       land.Do("divide", land.Dividing(west, "ProportionalArea", 500, 0, R"("divideLineBearing": 71)"));
-  EXPECT_EQ(MembersOf(answer), "moment,exceededTransferLimit,success");
+  EXPECT_EQ(KeysOf(answer.json), "moment,exceededTransferLimit,success");
   EXPECT_EQ(answer.At("exceededTransferLimit"), "true");
   EXPECT_THAT(land.ParcelsNow("tax"), SizeIs(501));
   EXPECT_THAT(land.ErrorsNow(), IsEmpty());
@@ -280,7 +281,7 @@ TEST_F(ParcelServer, SavesAnEditOfMoreRowsThanItLists) {
 
 TEST_F(ParcelServer, ShowsNoRowsWhereTheyCannotBeQueried) {
   land.options.capabilities = "Create,Editing";
-  EXPECT_EQ(MembersOf(land.Do("merge", Merging())), "moment,exceededTransferLimit,success");
+  EXPECT_EQ(KeysOf(land.Do("merge", Merging()).json), "moment,exceededTransferLimit,success");
   EXPECT_THAT(land.ParcelsNow("tax"), SizeIs(1));
 }
 

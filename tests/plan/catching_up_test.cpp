@@ -24,8 +24,6 @@ constexpr char kTown[] = R"({"history": "branches", "tables": [
       {"name": "shape_length", "type": "Double"}, {"name": "shape_area", "type": "Double"}]}],
   "topologies": [{"name": "cover", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})";
 
-Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
-
 String Soundness(const TestGeodatabase& data) {
   return Join(data.Sql("PRAGMA integrity_check"), "\n") + GdalComplaints(data.Path());
 }
@@ -36,10 +34,8 @@ void AddAttachment(ITable* table, int64_t row) {
 }
 
 DifferenceIds ChangesSince(const TestGeodatabase& data, std::string_view table, Moment since) {
-  DifferenceIds changes;
-  const Moment now = Now(data);
-  changes = GetDifferenceIds(data.Open(table), since, now);
-  return changes;
+  const Moment now = data->GetMoment();
+  return GetDifferenceIds(data.Open(table), since, now);
 }
 
 TEST(CatchingUp, WhatFollowsFromAnEditFollowsFromTheirsToo) {
@@ -48,9 +44,9 @@ TEST(CatchingUp, WhatFollowsFromAnEditFollowsFromTheirsToo) {
   for (const int x : {0, 10, 20}) Insert(lots, {{"name", "Old"}, {"shape", Box(x, 0, x + 10, 10)}});
   AddAttachment(lots, 3);
   data.Sql("DELETE FROM cover_dirty_areas");
-  Now(data);
+  data->GetMoment();
   data.Sql("DELETE FROM cover_dirty_areas");
-  Now(data);
+  data->GetMoment();
   ASSERT_THAT(data.Sql("SELECT * FROM cover_dirty_areas"), IsEmpty());
 
   GdalScript(data.Path(), R"py(
@@ -59,7 +55,7 @@ moved = lots.GetFeature(1)
 moved.SetGeometry(ogr.CreateGeometryFromWkt("MULTIPOLYGON (((0 0,20 0,20 10,0 10,0 0)))"))
 lots.SetFeature(moved)
 lots.DeleteFeature(3))py");
-  Now(data);
+  data->GetMoment();
   EXPECT_THAT(data.Sql("SELECT shape_area, shape_length FROM lots WHERE object_id = 1"), ElementsAre("200.0|60.0"));
   EXPECT_THAT(data.Sql("SELECT * FROM lots_attachments"), IsEmpty());
   EXPECT_THAT(data.Sql("SELECT * FROM cover_dirty_areas"), SizeIs(2));
@@ -67,7 +63,7 @@ lots.DeleteFeature(3))py");
       data.Sql("SELECT row_count FROM kelvo_class_state JOIN kelvo_dataset ON id = dataset WHERE name = 'lots'"),
       ElementsAre("2"));
   // Once is enough.
-  Now(data);
+  data->GetMoment();
   EXPECT_THAT(data.Sql("SELECT * FROM cover_dirty_areas"), SizeIs(2));
 }
 
@@ -77,14 +73,12 @@ TEST(CatchingUp, NeedsNoHistory) {
   const auto lots = data.Open("lots");
   for (const int x : {0, 10}) Insert(lots, {{"shape", Box(x, 0, x + 10, 10)}});
   AddAttachment(lots, 2);
-  Date before = 0, after = 0;
-  before = lots->GetLastEdit();
+  const Date before = lots->GetLastEdit();
   EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
   data.Sql("UPDATE lots SET shape = (SELECT shape FROM lots WHERE object_id = 2) WHERE object_id = 1");
   data.Sql("DELETE FROM lots WHERE object_id = 2");
   data->Refresh();
-  after = lots->GetLastEdit();
-  EXPECT_GT(after, before);
+  EXPECT_GT(lots->GetLastEdit(), before);
   EXPECT_THAT(data.Sql("SELECT * FROM lots_attachments"), IsEmpty());
   EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
 }
@@ -93,14 +87,14 @@ TEST(CatchingUp, ABulkEditKeepsToTheClock) {
   const PlannedGeodatabase data(kTown);
   data.Sql(
       "WITH n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000) INSERT INTO lots(size) SELECT i FROM n");
-  const Moment first = Now(data);
+  const Moment first = data->GetMoment();
   data.Sql("UPDATE lots SET size = -size");
-  const Moment last = Now(data);
+  const Moment last = data->GetMoment();
   EXPECT_LE(last, NowMoment());
   EXPECT_EQ(ChangesSince(data, "lots", first).updates.Count(), 3000);
   // Whoever was given a moment has all that lies before it.
   for (int i = 0; i < 20; ++i) {
-    const Moment given = Now(data);
+    const Moment given = data->GetMoment();
     data.Sql(Format("UPDATE lots SET size = 0 WHERE object_id = %d", i + 1));
     ASSERT_EQ(ChangesSince(data, "lots", given).updates, IdSet{i + 1});
   }
@@ -117,7 +111,7 @@ TEST(CatchingUp, GdalMayChangeTheColumnsOfAPreparedTable) {
   const PlannedGeodatabase data(kTown);
   const auto lots = data.Open("lots");
   Insert(lots, {{"name", "Old"}, {"size", 3}, {"shape", Box(0, 0, 10, 10)}});
-  const Moment before = Now(data);
+  const Moment before = data->GetMoment();
   GdalScript(data.Path(), R"py(
 lots = data.GetLayer("lots")
 name = lots.GetLayerDefn().GetFieldIndex("name")
@@ -172,16 +166,13 @@ for values in %s:
                                  options, columns, rows));
 }
 
-int64_t CountIn(ITable* table, const Variant& area) {
-  const int64_t found = table->Count({.geometry = ShapeOf(area)});
-  return found;
-}
+int64_t CountIn(ITable* table, const Variant& area) { return table->Count({.geometry = ShapeOf(area)}); }
 
 TEST(CatchingUp, ALayerSavedOverItselfKeepsItsIdsAndItsPast) {
   const PlannedGeodatabase data(kTown);
   const auto lots = data.Open("lots");
   for (const char* name : {"North", "East", "South"}) Insert(lots, {{"name", name}, {"shape", Box(0, 0, 1, 1)}});
-  const Moment before = Now(data);
+  const Moment before = data->GetMoment();
   Update(lots, 2, {{"shape", Box(5, 5, 6, 6)}});
   // Desktop programs show the key as a column, and save it as one. Key and shape get the names that they give.
   Overwrite(data, R"("FID=fid", "GEOMETRY_NAME=geom")", R"(("object_id", 12), ("name", 4), ("global_id", 4))",

@@ -80,7 +80,7 @@ TEST(FirstRows, KeepTheirPastThroughNewAndRenamedColumnsAndANewTable) {
   data.Sql("INSERT INTO odd(name) VALUES ('edited'), ('same'), ('changed'), ('gone')");
   data->Refresh();
   Prepare(data, kBranches);
-  const Moment before = MomentOf(data.Get());
+  const Moment before = data->GetMoment();
   Prepare(data, R"({"tables": [{"name": "odd", "fields": [{"name": "size", "type": "Integer", "default": 7}]}]})");
   data.Sql("ALTER TABLE odd RENAME COLUMN name TO title");
   data->Refresh();
@@ -106,7 +106,7 @@ TEST(FirstRows, AreToldFromNewRowsAndFromWhatTheTablesOwnTriggersMakeOfThem) {
                                              "INSERT INTO odd VALUES (1, 'one', 0), (3, 'three', 0), (4, 'four', 0)");
   Prepare(data, kBranches);
   data.Sql("CREATE TRIGGER stamp AFTER UPDATE OF name ON odd BEGIN UPDATE odd SET stamp = 1 WHERE fid = NEW.fid; END");
-  const Moment before = MomentOf(data.Get());
+  const Moment before = data->GetMoment();
   data.Sql("UPDATE odd SET name = 'first' WHERE fid = 1");
   data.Sql("INSERT INTO odd(fid, name) VALUES (2, 'into the gap')");
   data.Sql("UPDATE OR REPLACE odd SET fid = 4 WHERE fid = 3");
@@ -139,7 +139,7 @@ TEST(FirstRows, KeepTheirPastWhateverReplacesThem) {
     SCOPED_TRACE(Format("%s; %s; %s", each.columns, each.beforePrepare, each.theirs));
     const auto data = TestGeodatabase::Foreign(ThreeRows(each.columns) + each.beforePrepare);
     Prepare(data, kBranches);
-    const Moment before = MomentOf(data.Get());
+    const Moment before = data->GetMoment();
     Gdal({"sqlite3", data.Path(), each.theirs});
     data->Refresh();
     const auto odd = data.Open("odd");
@@ -154,7 +154,7 @@ TEST(FirstRows, KeepTheirPastWhateverReplacesThem) {
 TEST(FirstRows, KeepTheirGlobalIdsWhenTheColumnIsRenamed) {
   const auto data = TestGeodatabase::Foreign(ThreeRows("name TEXT, stamp INTEGER"));
   Prepare(data, kBranches);
-  const Moment before = MomentOf(data.Get());
+  const Moment before = data->GetMoment();
   const std::vector<String> ids = data.Sql("SELECT global_id FROM odd ORDER BY fid");
   data.Sql("ALTER TABLE odd RENAME COLUMN global_id TO guid");
   data->Refresh();
@@ -174,7 +174,7 @@ TEST(FirstRows, EnterTheHistoryAsNewerTriggersLeaveThem) {
       CREATE TRIGGER keep AFTER DELETE ON odd WHEN OLD.fid = 3 BEGIN INSERT INTO odd VALUES (3, 'kept', 0, OLD.global_id); END;
       UPDATE odd SET name = 'first' WHERE fid = 1; UPDATE odd SET stamp = -1 WHERE fid = 2; DELETE FROM odd WHERE fid = 3)"});
   data->Refresh();
-  const Moment after = MomentOf(data.Get());
+  const Moment after = data->GetMoment();
   data.Sql("UPDATE odd SET stamp = 9");
   data.Sql("INSERT INTO odd(fid) VALUES (2)");
   data->Refresh();

@@ -19,8 +19,6 @@ using ::testing::MatchesRegex;
 
 const auto IsGlobalId = MatchesRegex(R"(\{[0-9A-F]{8}-[0-9A-F]{4}-4[0-9A-F]{3}-[89AB][0-9A-F]{3}-[0-9A-F]{12}\})");
 
-Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
-
 // Three wells through ogr2ogr, with columns of their own only.
 void AppendWithGdal(const TestGeodatabase& data) {
   const path source = data.Folder() / "more.csv";
@@ -36,7 +34,7 @@ TEST(OtherPrograms, RowsGetGlobalIdsAndEnterIndexesAndHistory) {
   const auto wells = data.Open("wells");
   Insert(wells, {{"name", "Old"}});
   Insert(wells, {{"name", "Dry"}});
-  const Moment before = Now(data);
+  const Moment before = data->GetMoment();
   AppendWithGdal(data);
   GdalScript(data.Path(), R"(
 wells = data.GetLayer("wells")
@@ -50,7 +48,7 @@ wells.DeleteFeature(2))");
   const std::vector<String> ids = Rows(wells, "global_id");
   EXPECT_THAT(ids, Each(IsGlobalId));
   EXPECT_EQ(ids.at(4), "{0A1B2C3D-0000-4000-8000-00000000000A}");
-  const DifferenceIds changes = GetDifferenceIds(wells, before, Now(data));
+  const DifferenceIds changes = GetDifferenceIds(wells, before, data->GetMoment());
   EXPECT_EQ(changes.inserts, (IdSet{3, 4, 5, 6, 7}));
   EXPECT_EQ(changes.updates, IdSet{1});
   EXPECT_EQ(changes.deletes, IdSet{2});
@@ -122,10 +120,9 @@ TEST(OtherPrograms, IdsOfDeletedRowsNeverComeBackOnceThereIsAHistory) {
 
 HRESULT SendNumber(ITable* table, const Variant& number) {
   RowMapper mapper;
-  ComPtr<IRow> row;
   ComPtr<IPropertySet> attributes;
   Must(mapper.Init(table, {}));
-  row = table->GetRow(1);
+  const ComPtr<IRow> row = table->GetRow(1);
   Must(CreatePropertySet(attributes.Out()));
   Must(attributes->SetProperty("n", number));
   EditError error;

@@ -32,8 +32,6 @@ constexpr char kRoads[] = R"({"history": "branches",
   "relationships": [{"name": "road_repairs", "origin": "roads", "destination": "repairs", "foreignKey": "road",
                      "composite": true}]})";
 
-Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
-
 std::vector<String> RowsAt(ITable* table, Moment moment, std::string_view fields) {
   const ComPtr<ITable> past = OpenTableAt(table, "", moment);
   return Rows(past, fields);
@@ -87,7 +85,7 @@ TEST(Plan, ThatAsksForMoreAddsJustThatAndKeepsThePast) {
   const PlannedGeodatabase data(kRoads);
   const auto roads = data.Open("roads");
   const int64_t road = Insert(roads, {{"name", "Mill"}});
-  const Moment before = Now(data);
+  const Moment before = data->GetMoment();
   Update(roads, road, {{"name", "Moor"}});
 
   EXPECT_THAT(Prepare(data, R"({"domains": [{"name": "surface", "codes": {"sand": "Sand"}}], "tables": [
@@ -197,7 +195,7 @@ TEST(Plan, GivesManyTablesWhatItGivesEachAlone) {
   const auto together = TestGeodatabase::Foreign(kTables + features),
              apart = TestGeodatabase::Foreign(kTables + features);
   constexpr char kEach[] = R"({"tables": [{"name": "%s", "history": "branches", "tracking": true, "fullText": []}]})";
-  std::vector<String> lines, made;
+  std::vector<String> lines;
   String all;
   for (const char* name : {"a b", "c", "points"}) {
     const String plan = Format(kEach, name);
@@ -211,7 +209,7 @@ TEST(Plan, GivesManyTablesWhatItGivesEachAlone) {
   EXPECT_THAT(together.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
   for (const char* name : {"a b", "c", "points"}) {
     const auto table = together.Open(name);
-    const Moment before = Now(together);
+    const Moment before = together->GetMoment();
     Insert(table, {});
     EXPECT_EQ(RowsAt(table, before, "fid").size() + 1, Rows(table, "fid").size()) << name;
   }

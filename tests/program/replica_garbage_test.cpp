@@ -18,8 +18,6 @@ namespace {
 using ::testing::HasSubstr;
 using ::testing::Not;
 
-String BytesOf(const path& file) { return ReadWholeFile(file); }
-
 // Each is cut off, or has a few bytes overwritten that are no mere filling.
 std::vector<String> Damaged(const String& bytes, int count) {
   std::mt19937 random(Seed(1));
@@ -152,7 +150,7 @@ TEST_F(ReplicaGarbage, InUploadedDeltas) {
                      UPDATE wells_attachments SET data = x'00'; DELETE FROM visits)",
                   ShapeLiteral(Point(5, 5), kTestReference)));
   const path sound = copy.MakeUpload(), spoilt = data.Folder() / "spoilt";
-  std::vector<String> files = Damaged(BytesOf(sound), 40);
+  std::vector<String> files = Damaged(ReadWholeFile(sound), 40);
   for (const char* sql : {
            "UPDATE T_WELLS_Inserts SET shape = x'47500001110F000001030000000100000000FFFF7F'",
            "UPDATE T_WELLS_Updates SET kelvo_changed = '[null, 7, [[]], \"secret\", \"object_id\"]'",
@@ -173,11 +171,11 @@ TEST_F(ReplicaGarbage, InUploadedDeltas) {
        }) {
     CopyFileTo(sound, spoilt);
     RunInFile(spoilt, sql);
-    files.push_back(BytesOf(spoilt));
+    files.push_back(ReadWholeFile(spoilt));
   }
   std::vector<String> ids;
   for (const String& bytes : files) ids.push_back(Upload(bytes));
-  const Request request = Synchronisation(copy).With("editsUploadId", Upload(BytesOf(sound)));
+  const Request request = Synchronisation(copy).With("editsUploadId", Upload(ReadWholeFile(sound)));
   feeder.FeedOnly("editsUploadId", ids, request.With("editsUploadFormat", "sqlite"));
 
   // The same where JSON is awaited.
@@ -200,8 +198,8 @@ TEST_F(ReplicaGarbage, InUploadedDeltas) {
                   "text/xml")
         .body;
   };
-  EXPECT_THAT(import(BytesOf(archive)), HasSubstr("<Result>"));
-  for (const String& bytes : Damaged(BytesOf(archive), 20)) EXPECT_THAT(import(bytes), HasSubstr("Fault"));
+  EXPECT_THAT(import(ReadWholeFile(archive)), HasSubstr("<Result>"));
+  for (const String& bytes : Damaged(ReadWholeFile(archive), 20)) EXPECT_THAT(import(bytes), HasSubstr("Fault"));
 }
 
 // Only clients in the same process read one.
@@ -234,7 +232,7 @@ TEST(LayerPackageGarbage, IsRefusedOrReadAndWritesNothingOutsideOfItsFolders) {
   for (const path& file : {content / "Layers/wells.lyr", content / "LayerTableAssociations.dat", archive}) {
     zip();
     ASSERT_TRUE(read());
-    const String sound = BytesOf(file);
+    const String sound = ReadWholeFile(file);
     int refused = 0;
     for (const String& bytes : Damaged(sound, 100)) {
       WriteWholeFile(file, bytes);

@@ -96,7 +96,6 @@ TEST_F(ServedFileTest, TheWaitForItsJournalModeEndsInTimeAndIsTold) {
   reader.Execute("BEGIN; SELECT * FROM notes");
   CapturedLog log;
   const DeadlineScope limits({.lockMilliseconds = 2000});
-  ComPtr<IWorkspace> workspace;
   EXPECT_EQ(Guarded([&] { OpenWorkspace(kNullGuid, file); }), E_DATA_LOCKED);
   EXPECT_THAT(log.Texts(2), Contains(HasSubstr("for another program to let go of " + file)));
 

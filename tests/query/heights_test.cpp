@@ -30,10 +30,9 @@ TEST(Heights, SuchAFileTakesTablesInOtherReferences) {
   const TempFolder folder;
   const path file = MakePeaks(folder);
   {
-    ComPtr<ITable> table;
     const ComPtr<IWorkspace> workspace = OpenWorkspace(kNullGuid, file.native());
     const Class wells = Class("wells").Points(25832);
-    table = workspace->CreateClass(wells.info, wells.reference);
+    workspace->CreateClass(wells.info, wells.reference);
   }
   EXPECT_THAT(Gdal({"ogrinfo", "-so", file, "wells"}), testing::HasSubstr("25832"));
 }

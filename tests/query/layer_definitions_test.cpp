@@ -19,7 +19,7 @@ TEST(LayerDefinitions, ComeInThreeForms) {
   };
   for (const auto& [json, expected] : cases) {
     LayerDefinitions definitions;
-    const bool isRead = Take(Json(Format(R"({"layerDefs": %s})", json)), "layerDefs", &definitions);
+    const bool isRead = Take(ParseJSON(Format(R"({"layerDefs": %s})", json)), "layerDefs", &definitions);
     String told;
     for (const auto& [id, layer] : definitions) {
       told += Format(told.empty() ? "%d %s %s;" : " %d %s %s;", id, layer.where, layer.outFields);

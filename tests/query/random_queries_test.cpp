@@ -76,7 +76,7 @@ class RandomQueries : public ::testing::Test {
       shapes[Insert(lots, values)] = ShapeOf(Polygon({corners}));
     };
     for (int i = 0; i < kRows; ++i) add();
-    Keep(Format(R"("historicMoment": %d, )", MomentOf(town.Get())));
+    Keep(Format(R"("historicMoment": %d, )", town->GetMoment()));
 
     // What is edited in the version is edited in DEFAULT too, so that there is a plain table of it to copy.
     const Branch draft = Branch::Create(town.Get(), "draft");

@@ -127,7 +127,7 @@ TEST_F(RelatedRecords, HiddenFieldsAndRowsOfOthersStayHidden) {
 
 TEST_F(RelatedRecords, AreThoseOfTheVersionAndMoment) {
   Fill(Registration::BranchVersioned, Registration::BranchVersioned);
-  const Moment before = MomentOf(db.Get());
+  const Moment before = db->GetMoment();
   const As ann("ann");
   Update(Branch::Create(db.Get(), "plan").Open("visits"), 3, {{"well", 1}, {"note", "moved"}});
   Delete(visits, 1);
@@ -140,7 +140,7 @@ TEST_F(RelatedRecords, AreThoseOfTheVersionAndMoment) {
 
 TEST_F(RelatedRecords, ASideWithoutHistoryIsReadAsItIs) {
   Fill(Registration::NotVersioned, Registration::ArchivingOnly);
-  const Moment before = MomentOf(db.Get());
+  const Moment before = db->GetMoment();
   Update(visits, 1, {{"well", 2}});
   TestService service(db, Options());
   const String members = Format(R"("objectIds": "1", "historicMoment": %d)", before);

@@ -13,7 +13,7 @@ TEST(RequestValues, IdListsKeepWhatIsNoId) {
   const ObjectIdList text = ParseObjectIdList(nullptr, "3, 1,x,5000000000");
   EXPECT_THAT(text.ids, ElementsAre(3, 1, 5000000000));
   EXPECT_THAT(text.rejected, ElementsAre("x"));
-  const auto list = Member<ComPtr<IJSONArray>>(Json(R"({"deletes": [4, "5", null]})"), "deletes").value();
+  const auto list = Member<ComPtr<IJSONArray>>(ParseJSON(R"({"deletes": [4, "5", null]})"), "deletes").value();
   const ObjectIdList array = ParseObjectIdList(list, "9");
   EXPECT_THAT(array.ids, ElementsAre(4));
   EXPECT_THAT(array.rejected, ElementsAre("5"));

@@ -5,33 +5,27 @@
 #include "geodatabase/history.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
+#include "support/json_keys.h"
 #include "support/wells.h"
 
 namespace orvane {
 namespace {
 
 using namespace kelvo::test;
-using testing::ElementsAre;
 using testing::EndsWith;
-
-std::vector<String> Keys(IJSONObject* object) {
-  std::vector<String> keys;
-  for (const JSONMember& member : object->Members()) keys.push_back(member.key);
-  return keys;
-}
 
 TEST(RootResource, BundlesLayersAndRelationshipsUnlessAskedNotTo) {
   const ThreeWells data;
   TestService service(data);
   const Answer plain = service.Ask("");
-  EXPECT_EQ(Keys(plain.json).back(), "supportsUseEstimateForExceedsLimit");
+  EXPECT_THAT(KeysOf(plain.json), EndsWith(",supportsUseEstimateForExceedsLimit"));
   EXPECT_EQ(plain.At("layers/*/name"), "wells");
   EXPECT_EQ(plain.At("cimVersion"), "absent");
   EXPECT_EQ(plain.meter.category, "root");
 
   service.requestProperties = "{}";
   const Answer bundle = service.Ask("");
-  EXPECT_THAT(Keys(bundle.json), ElementsAre("contents", "name", "resourceInfo", "resources"));
+  EXPECT_EQ(KeysOf(bundle.json), "contents,name,resourceInfo,resources");
   EXPECT_EQ(bundle.At("contents"), plain.body);
   EXPECT_EQ(bundle.At("name"), "Orvane");
   EXPECT_NEAR(std::stod(bundle.At("resourceInfo/geoFullExtent/bbox/2")), 1, 1e-6);
@@ -94,10 +88,8 @@ TEST(Resources, ListLayersTablesAndRelationships) {
   String json;
   ASSERT_OK(inner->QueryResourceJSON2("Relationships", true, "Query", &json));
   EXPECT_THAT(json, EndsWith(R"(,"name":"well_visits"}]})"));
-  ComPtr<IJSONObject> layers;
   ASSERT_OK(inner->QueryResourceJSON("LAYERS", "Query", &json));
-  layers = ParseJSON(json);
-  EXPECT_EQ(JsonAt(layers, "layers/*/capabilities"), "Query,Query");
+  EXPECT_EQ(JsonAt(ParseJSON(json), "layers/*/capabilities"), "Query,Query");
 }
 
 TEST(Resources, AreTaggedButAlwaysSent) {

@@ -75,10 +75,8 @@ TEST_F(RemovalTest, DataGoesOnlyWhenTheInputFolderSaysThatItCameWithTheService) 
 }
 
 TEST_F(RemovalTest, AFeatureClassTakesItsFeatureDatasetAlong) {
-  ComPtr<IJSONObject> definition;
-  ComPtr<IDataset> water;
-  definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
-  water = town->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition);
+  const ComPtr<IJSONObject> definition = ParseJSON(Format(R"({"spatialReference": %d})", kTestReference));
+  const ComPtr<IDataset> water = town->CreateDataset(DatasetType::FeatureDataset, "water", 0, definition);
   for (const char* name : {"pipes", "valves", "meters"}) {
     Class member = Class(name).Points();
     member.info.parent = water->Id();

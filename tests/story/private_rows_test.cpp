@@ -37,14 +37,12 @@ class PrivateWells : public Office {
       EXPECT_TRUE(bytes.find(hidden) == String::npos) << road << " has " << hidden;
   }
 
-  static String BytesOf(const path& file) { return ReadWholeFile(file); }
-
   String bobs;
 };
 
 TEST_F(PrivateWells, StayOutOfExtractsAndExports) {
   for (const char* format : {"sqlite", "json", "featureCollection", "csv", "geojson"})
-    ExpectOnlyAnns(BytesOf(Export(format)), "two", format);
+    ExpectOnlyAnns(ReadWholeFile(Export(format)), "two", format);
   ExpectOnlyAnns(Gdal({"ogrinfo", "-al", "-q", Export("excel")}), "two", "excel");
   ExpectOnlyAnns(Gdal({"ogrinfo", "-al", "-q", Export("kml")}), "two", "kml");
   ExpectOnlyAnns(Gdal({"ogrinfo", "-al", "-q", "/vsizip/" + Export("shapefile").string()}), "two", "shapefile");
@@ -53,7 +51,7 @@ TEST_F(PrivateWells, StayOutOfExtractsAndExports) {
 TEST_F(PrivateWells, StayOutOfReplicasTheirDownloadsAndChanges) {
   const Parameters generations = Generations();
   FieldCopy copy = TakeReplica();
-  ExpectOnlyAnns(BytesOf(copy.Path()), "two", "the replica");
+  ExpectOnlyAnns(ReadWholeFile(copy.Path()), "two", "the replica");
 
   Edit(0, {{"updates", R"([{"attributes": {"fid": 1, "name": "renamed"}}])"}});
   user = "bob";
@@ -63,7 +61,7 @@ TEST_F(PrivateWells, StayOutOfReplicasTheirDownloadsAndChanges) {
   user = "ann";
   ExpectOnlyAnns(ChangesSince(generations).body, "renamed", "extractChanges");
   Synchronise(copy);
-  ExpectOnlyAnns(BytesOf(folder.Path() / "down.gpkg"), "renamed", "the download");
+  ExpectOnlyAnns(ReadWholeFile(folder.Path() / "down.gpkg"), "renamed", "the download");
 }
 
 TEST_F(PrivateWells, AreOutOfReachOfUploads) {

@@ -30,8 +30,6 @@ CREATE TABLE gpkg_geometry_columns (table_name TEXT NOT NULL UNIQUE REFERENCES g
   m TINYINT NOT NULL, PRIMARY KEY (table_name, column_name));
 )sql";
 
-Variant AsValue(Shape shape) { return MakeGeometry(std::move(shape)); }
-
 FieldType TypeOf(const Variant& value) {
   if (value.IsText()) return FieldType::String;
   if (value.IsDouble()) return FieldType::Double;
@@ -50,8 +48,6 @@ void Put(IRow* row, const Values& values) {
     query<IGeometry>(value.Object()) ? row->PutShape(ShapeOf(value)) : row->PutRaw(field, value);
   }
 }
-
-ComPtr<IRow> RowOf(ITable* table, int64_t id) { return table->GetRow(id); }
 
 String TextOf(const Variant& value) {
   if (value.IsNothing()) return "null";
@@ -87,13 +83,13 @@ void Must(HRESULT result) {
 
 ComPtr<ISpatialReference> Reference(int32_t code) { return FindReference(code); }
 
-Variant Point(double x, double y) { return AsValue(PointShape({x, y})); }
+Variant Point(double x, double y) { return MakeGeometry(PointShape({x, y})); }
 
 Variant Line(const Vertices& vertices) {
   Shape line;
   line.type = GeometryType::Polyline;
   for (const Vertex& vertex : vertices) line.AddVertex(vertex);
-  return AsValue(std::move(line));
+  return MakeGeometry(std::move(line));
 }
 
 Variant Polygon(const std::vector<Vertices>& rings) {
@@ -104,7 +100,7 @@ Variant Polygon(const std::vector<Vertices>& rings) {
     for (const Vertex& vertex : ring) polygon.AddVertex(vertex);
     polygon.AddVertex(ring.front());
   }
-  return AsValue(std::move(polygon));
+  return MakeGeometry(std::move(polygon));
 }
 
 Variant Box(double xMin, double yMin, double xMax, double yMax) {
@@ -339,15 +335,15 @@ int64_t Insert(ITable* table, const Values& values) {
 }
 
 void Update(ITable* table, int64_t id, const Values& values) {
-  const ComPtr<IRow> row = RowOf(table, id);
+  const ComPtr<IRow> row = table->GetRow(id);
   Put(row, values);
   row->Store();
 }
 
-void Delete(ITable* table, int64_t id) { RowOf(table, id)->Delete(); }
+void Delete(ITable* table, int64_t id) { table->GetRow(id)->Delete(); }
 
 Variant ValueOf(ITable* table, int64_t id, std::string_view field) {
-  const ComPtr<IRow> row = RowOf(table, id);
+  const ComPtr<IRow> row = table->GetRow(id);
   return row->GetValue(FindField(row->GetFields(), field));
 }
 

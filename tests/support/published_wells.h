@@ -8,11 +8,6 @@
 
 namespace orvane {
 
-inline ComPtr<IJSONObject> Json(std::string_view text) {
-  const ComPtr<IJSONObject> json = ParseJSON(text);
-  return json;
-}
-
 // The words of the thread's last failure.
 inline String TakeErrorText() { return TakeErrorInfo().value_or(ErrorInfo{}).description; }
 

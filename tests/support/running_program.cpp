@@ -19,8 +19,6 @@
 namespace kelvo::test {
 namespace {
 
-String Content(const path& file) { return ReadWholeFile(file); }
-
 pid_t Spawn(std::vector<String> command, const path& output, const path& log) {
   std::vector<char*> pointers;
   for (String& argument : command) pointers.push_back(argument.data());
@@ -70,9 +68,9 @@ int RunningProgram::Stop(int signal) {
   return m_exitCode.value_or(-1);
 }
 
-String RunningProgram::Output() const { return Content(m_folder.Path() / "output"); }
+String RunningProgram::Output() const { return ReadWholeFile(m_folder.Path() / "output"); }
 
-String RunningProgram::Log() const { return Content(m_folder.Path() / "log"); }
+String RunningProgram::Log() const { return ReadWholeFile(m_folder.Path() / "log"); }
 
 bool RunningProgram::HasEnded(int options) {
   if (int status = 0; !m_exitCode && waitpid(m_id, &status, options) == m_id) {

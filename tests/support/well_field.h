@@ -89,9 +89,8 @@ class OfflineService : public TestService {
 
   // Of the wells between 0 and 10, unless the members say otherwise.
   Answer CreateReplica(std::string_view members = "") {
-    ComPtr<IJSONObject> request, given;
-    request = ParseJSON(R"({"layers": "0", "geometry": "0,0,10,10"})");
-    given = ParseJSON(Format("{%s}", members));
+    const ComPtr<IJSONObject> request = ParseJSON(R"({"layers": "0", "geometry": "0,0,10,10"})");
+    const ComPtr<IJSONObject> given = ParseJSON(Format("{%s}", members));
     for (auto& [key, node] : given->Members()) request->Put(key, node.Value());
     return Ask("", "createReplica", request->ToText());
   }

@@ -9,8 +9,6 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-Moment Now(const TestGeodatabase& data) { return data->GetMoment(); }
-
 Answer AskIds(OfflineService& service, const String& members) {
   return service.Ask("", "extractChanges", Format(R"({"returnIdsOnly": true, %s})", members));
 }
@@ -28,11 +26,11 @@ TEST(ExtractChanges, NamesExactlyTheRowsThatChangedBetweenTwoMoments) {
   for (const Registration history : {Registration::ArchivingOnly, Registration::BranchVersioned}) {
     WellField data(history);
     OfflineService service(data, {}, "Query");
-    const Moment from = Now(data);
+    const Moment from = data->GetMoment();
     data.AddWell("New", 5, 1, 2, "ada");
     Update(data.wells, 1, {{"a", 7}});
     Delete(data.wells, 2);
-    const Moment to = Now(data);
+    const Moment to = data->GetMoment();
     Update(data.wells, 4, {{"shape", Point(9, 9)}});
 
     const String options = R"("layers": [0], "returnHasGeometryUpdates": true, "fieldsToCompare": {"fields": ["A"]})";
@@ -73,7 +71,7 @@ TEST(ExtractChanges, GoesOnFromTheGenerationsThatTheServiceTells) {
 
 TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {
   const WellField data;
-  const Moment now = Now(data);
+  const Moment now = data->GetMoment();
   const struct {
     const char* members;
     int32_t status;
@@ -107,7 +105,7 @@ TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {
   }
   const WellField traditional(Registration::VersionedWithArchiving);
   OfflineService other(traditional);
-  EXPECT_THAT(AskIds(other, Format(R"("serverGens": [%d])", Now(traditional))).Error(),
+  EXPECT_THAT(AskIds(other, Format(R"("serverGens": [%d])", traditional->GetMoment())).Error(),
               HasSubstr("only supported for branched versioned or non-versioned archive enabled tables"));
 }
 
@@ -118,7 +116,7 @@ TEST(ExtractChanges, RefusesClientsThatKnowMoreThanTheBackupThatWasPutBack) {
     return AskIds(service, Format(R"("layers": [0], "layerServerGens": %s)", answer.At("layerServerGens")));
   };
   const String lasting = R"("syncModel": "none", "dataFormat": "json", "replicaOptions": {"returnDurableUrl": true})";
-  const Answer start = AskIds(service, Format(R"("layers": [0], "serverGens": [%d])", Now(data)));
+  const Answer start = AskIds(service, Format(R"("layers": [0], "serverGens": [%d])", data->GetMoment()));
   const path backup = data.Folder() / "backup.gpkg";
   data.Sql("VACUUM INTO " + QuoteText(backup.native()));
   service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "1"})");
@@ -146,11 +144,11 @@ TEST(ExtractChanges, GivesRowsAndAttachmentsAsTheyWereAtTheSecondMoment) {
   WellField data;
   OfflineService service(data);
   const String deleted = Rows(data.wells, "global_id")[1];
-  const Moment from = Now(data);
+  const Moment from = data->GetMoment();
   data.AddWell("New", 50, 1, 2, "ada");
   Update(data.wells, 1, {{"name", "Renamed"}});
   Delete(data.wells, 2);
-  const String range = Format(R"("layers": [0], "serverGens": [%d, %d])", from, Now(data));
+  const String range = Format(R"("layers": [0], "serverGens": [%d, %d])", from, data->GetMoment());
   Update(data.wells, 1, {{"name", "Too late"}});
   Delete(data.wells, 5);
 
@@ -181,7 +179,7 @@ TEST(ExtractChanges, GivesRowsAndAttachmentsAsTheyWereAtTheSecondMoment) {
 TEST(ExtractChanges, TellsNothingThatAQueryWouldNot) {
   WellField data;
   OfflineService service(data, OnlyOwnRows());
-  const String range = Format(R"("layers": [0], "serverGens": [%d], "returnDeletedFeatures": true)", Now(data));
+  const String range = Format(R"("layers": [0], "serverGens": [%d], "returnDeletedFeatures": true)", data->GetMoment());
   data.AddWell("Of ben", 5, 1, 2, "ben");
   data.AddWell("Outside", 5, 1, 0, "ada");
   Delete(data.wells, 2);
@@ -201,7 +199,7 @@ TEST(ExtractChanges, FollowsRowsIntoAndOutOfTheDefinitionWithTheirAttachments) {
   OfflineService service(data);
   const String range = Format(R"("layers": [0], "serverGens": [%d], "returnDeletedFeatures": true,
                                  "layerQueries": {"0": {"queryOption": "all"}})",
-                              Now(data));
+                              data->GetMoment());
   Update(data.wells, 1, {{"b", 0}, {"name", "hushed up"}});
   Update(data.wells, 2, {{"b", 0}, {"name", "hushed up"}});
   Delete(data.wells, 2);
@@ -222,7 +220,7 @@ TEST(ExtractChanges, ReadsTheVersionThatIsNamed) {
   const ComPtr<IVersion> version = query<IVersion>(data.Get())->CreateVersion({"draft", 0});
   version->SetOwner("ada");
   OfflineService service(data);
-  const String range = Format(R"("layers": [0], "serverGens": [%d])", Now(data));
+  const String range = Format(R"("layers": [0], "serverGens": [%d])", data->GetMoment());
   service.Ask("layers/0", "deleteFeatures", R"({"objectIds": "1", "gdbVersion": "draft"})");
   EXPECT_EQ(AskIds(service, range).At("edits/0/objectIds/deletes"), "[]");
   const String inDraft = range + R"(, "gdbVersion": "draft", "returnDeletedFeatures": true)";

@@ -34,11 +34,9 @@ TEST(Extract, ComesAsAZippedFolderOrAsJSON) {
   const TempFolder folder;
   Unzip(service.FileOf(service.CreateReplica(R"("syncModel": "none", "dataFormat": "filegdb")")), folder.Path(),
         1 << 24);
-  ComPtr<IWorkspace> copy;
-  ComPtr<ITable> wells;
   const std::vector<path> entries = ListFolder(folder.Path());
-  copy = OpenWorkspace(kFolderGeodatabaseFactory, entries.at(0).native());
-  wells = copy->OpenTable("wells");
+  const ComPtr<IWorkspace> copy = OpenWorkspace(kFolderGeodatabaseFactory, entries.at(0).native());
+  const ComPtr<ITable> wells = copy->OpenTable("wells");
   EXPECT_THAT(Rows(wells, "name"), ElementsAre("Near", "Other"));
 
   const Answer answer = service.CreateReplica(R"("syncModel": "none", "dataFormat": "featureCollection")");

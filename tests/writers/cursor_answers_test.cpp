@@ -63,7 +63,7 @@ class CursorAnswers : public PublishedLayers {
     written = serializer.WrittenCount();
     return Finished(writer);
   }
-  ComPtr<IJSONObject> Json(int32_t id = 0) { return Parsed(Text(id)); }
+  ComPtr<IJSONObject> Json(int32_t id = 0) { return ParseJSON(Text(id)); }
 
   kelvoPBuffer::Features Pbf(int32_t id = 0) {
     kelvoPBuffer::Answer answer;

@@ -60,7 +60,7 @@ class Descriptions : public PublishedLayers {
     JSONWriter writer;
     WriteQueryAttachmentsResult(Layer(kWells), infos, wanted, writer);
     lastAnswer = Finished(writer);
-    return Parsed(lastAnswer);
+    return ParseJSON(lastAnswer);
   }
 
   DescriptionOptions options = {.capabilities = "Update,Query", .maxRecordCount = 50};

@@ -43,7 +43,7 @@ TEST_F(LayerKinds, ALayerThatHasEverythingTellsItInThisOrder) {
       "supportedSpatialRelationships attachmentProperties attachmentFields supportsAppend supportedAppendFormats "
       "standardMaxRecordCount tileMaxRecordCount standardMaxRecordCountNoGeometry maxRecordCountFactor");
   EXPECT_EQ(
-      KeysOf(Parsed(layer.At("advancedQueryCapabilities"))),
+      KeysOf(ParseJSON(layer.At("advancedQueryCapabilities"))),
       "supportsPagination supportsQueryWithDistance supportsReturningQueryExtent supportsStatistics "
       "supportsPercentileStatistics supportsHavingClause supportsOrderBy supportsDistinct supportsCountDistinct "
       "supportsAdvancedQueryRelated supportsQueryRelatedPagination supportsCurrentUserQueries supportsFullTextSearch "
@@ -133,7 +133,7 @@ TEST_F(Multipatches, EditedRowsAreNeverFlattened) {
                                {.shapes = {.returnZ = true, .multipatchOption = MultipatchOption::XyFootprint}});
   serializer.WriteEditedRows("adds", std::vector{row}, {});
   writer.EndObject();
-  EXPECT_EQ(JsonAt(Parsed(Finished(writer)), "adds/0/geometry/type"), "MultiPatch");
+  EXPECT_EQ(JsonAt(ParseJSON(Finished(writer)), "adds/0/geometry/type"), "MultiPatch");
 }
 
 }  // namespace

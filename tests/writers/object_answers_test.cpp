@@ -36,10 +36,8 @@ class ObjectAnswers : public PublishedLayers {
   }
 
   ComPtr<IRow> Stored(std::string_view name) {
-    ComPtr<IRow> row;
     const int64_t id = Insert(wells, {{"name", name}, {"secret", "classified"}, {"shape", Feature({}).geometry}});
-    row = wells->GetRow(id);
-    return row;
+    return wells->GetRow(id);
   }
 
   ComPtr<ITable> wells;
@@ -56,7 +54,7 @@ TEST_F(ObjectAnswers, AFeatureSetConvertsValuesAndLeavesTheObjectsAlone) {
   JSONSerializerZRN(writer, Layer())
       .WriteFeatureSet({.objects = {oldWell}, .spatialReference = Reference(), .exceeded = true});
   writer.EndObject();
-  const ComPtr<IJSONObject> json = Parsed(Finished(writer));
+  const ComPtr<IJSONObject> json = ParseJSON(Finished(writer));
   EXPECT_EQ(KeysOf(json),
             "objectIdFieldName globalIdFieldName geometryType spatialReference hasZ fields features "
             "exceededTransferLimit");
@@ -78,7 +76,7 @@ TEST_F(ObjectAnswers, OnlyACountTellsOfObjectsWithoutRelatedRecords) {
   JSONSerializerZRN serializer(writer, Layer());
   groups.exceeded = true;
   serializer.WriteRelatedQueryResult(groups, false);
-  const ComPtr<IJSONObject> json = Parsed(Finished(writer));
+  const ComPtr<IJSONObject> json = ParseJSON(Finished(writer));
   EXPECT_EQ(KeysOf(json), "geometryType spatialReference hasZ fields relatedRecordGroups exceededTransferLimit");
   EXPECT_EQ(JsonAt(json, "relatedRecordGroups/*/objectId"), "2,3");
   EXPECT_EQ(serializer.WrittenCount(), 3);
@@ -108,7 +106,7 @@ TEST_F(ObjectAnswers, EditedRowsAreProjectedAndShowOnlyPublishedFields) {
   serializer.WriteUpdatedRows("updates", std::vector{RowPair(Stored("Before"), Stored("After"))}, options);
   writer.EndObject();
   const String text = Finished(writer);
-  const ComPtr<IJSONObject> json = Parsed(text);
+  const ComPtr<IJSONObject> json = ParseJSON(text);
   EXPECT_EQ(KeysOf(json), "adds updates");
   EXPECT_EQ(JsonAt(json, "adds/0/geometry"), R"({"type":"Point","coordinates":[0.000009,0.000018,3]})");
   EXPECT_EQ(JsonAt(json, "updates/0/*/attributes/name"), "Before,After");

@@ -6,6 +6,7 @@
 
 #include "json/writer.h"
 #include "service/graphic_orvane.h"
+#include "support/json_keys.h"
 #include "support/test_service.h"
 
 namespace orvane::test {
@@ -27,16 +28,7 @@ inline String Finished(JSONWriter& writer) {
   return writer.TakeText();
 }
 
-inline ComPtr<IJSONObject> Parsed(std::string_view text) {
-  const ComPtr<IJSONObject> json = ParseJSON(text);
-  return json;
-}
-
 // In their order, with blanks between them.
-inline String KeysOf(IJSONObject* json) {
-  std::vector<String> keys;
-  for (const JSONMember& member : json->Members()) keys.push_back(member.key);
-  return Join(keys, " ");
-}
+inline String KeysOf(IJSONObject* json) { return Replace(kelvo::test::KeysOf(json), ",", " "); }
 
 }  // namespace orvane::test
