@@ -12,8 +12,6 @@
 namespace kelvo::bench {
 namespace {
 
-using test::Must;
-
 constexpr char kType[] = "ParcelFabricServer";
 constexpr int kParts = 4;
 

@@ -13,8 +13,6 @@
 namespace kelvo::bench {
 namespace {
 
-using test::Must;
-
 // The surveyed lines of a block, measured up to two centimetres off. What is timed is undone afterwards.
 class Survey {
  public:

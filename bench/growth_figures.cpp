@@ -11,8 +11,6 @@
 namespace kelvo::bench {
 namespace {
 
-using test::Must;
-
 Reading Grow(benchmark::State& rounds, const std::function<double()>& large, const std::function<double()>& small) {
   const Race race = RunInTurn(rounds, large, small);
   return {race.service / race.bare, Format("%s, against %s for a tenth", TimeText(race.service), TimeText(race.bare))};

@@ -8,8 +8,6 @@
 namespace kelvo::bench {
 namespace {
 
-using test::Must;
-
 // A million points as another program leaves them, in a fresh copy for each use.
 class ForeignSites {
  public:

@@ -54,8 +54,7 @@ class OfflineSites {
 
  private:
   ComPtr<IJSONObject> Ask(std::string_view operation, std::string_view input) const {
-    const ComPtr<IJSONObject> answer = ParseJSON(m_service.AskRoot(operation, input).body.Bytes());
-    return answer;
+    return ParseJSON(m_service.AskRoot(operation, input).body.Bytes());
   }
 
   const SiteFile m_file;

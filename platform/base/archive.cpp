@@ -8,7 +8,6 @@
 #include <memory>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 
 namespace kelvo {

@@ -7,7 +7,6 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "base/text_limits.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 
 namespace kelvo {

@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "base/log.h"
-#include "com/error_info.h"
 
 namespace kelvo {
 namespace {

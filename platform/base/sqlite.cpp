@@ -68,16 +68,18 @@ void SqliteStatement::BindAt(int parameter, std::nullptr_t) { Check(sqlite3_bind
 
 bool SqliteStatement::Next() {
   const int result = sqlite3_step(m_handle);
-  const bool hasLostPage = HasReadLostPage();
-  if (!hasLostPage && result == SQLITE_ROW) return true;
-  if (!hasLostPage && result == SQLITE_DONE) return false;
-  // A statement that met a lock stays active, and would keep its transaction from ending.
-  const struct Ending {
-    ~Ending() { statement.Reset(); }
-    SqliteStatement& statement;
-  } ending{*this};
-  if (hasLostPage) Fail(E_DATABASE, "The file of the database was shortened while it was being read.");
-  CheckSqlite(result, sqlite3_db_handle(m_handle));
+  if (HasReadLostPage()) {
+    Reset();
+    Fail(E_DATABASE, "The file of the database was shortened while it was being read.");
+  }
+  if (result == SQLITE_ROW) return true;
+  try {
+    CheckSqlite(result, sqlite3_db_handle(m_handle));
+  } catch (...) {
+    // A statement that met a lock stays active, and would keep its transaction from ending.
+    Reset();
+    throw;
+  }
   return false;
 }
 

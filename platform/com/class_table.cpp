@@ -11,7 +11,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "com/error_info.h"
 #include "com/file_handle.h"
 #include "com/stream.h"
 #include "com/value_text.h"

@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "com/class_table.h"
-#include "com/error_info.h"
 #include "geometry/geometry.h"
 #include "json/document.h"
 #include "xml/members.h"

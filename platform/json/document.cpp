@@ -30,13 +30,22 @@ String Spell(const Value& value) {
 
 // Null, with the reason in `problem`, when the text is no such document.
 template <class Document>
-ComPtr<Document> Parse(std::string_view text, String* problem, LongLists lists = LongLists::read) {
+ComPtr<Document> Parse(std::string_view text, String* problem, LongLists lists) {
+  if (text.empty()) return Make<Document>();
   ComPtr<Document> document;
   JSONNode root = ParseNode(text, problem, lists);
   if (!root.Get(&document) && !root.IsAbsent()) {
     *problem =
         Format("Invalid JSON: %s is expected.", std::is_same_v<Document, IJSONObject> ? "an object" : "an array");
   }
+  return document;
+}
+
+template <class Document>
+ComPtr<Document> ParseOrFail(std::string_view text, LongLists lists) {
+  String problem;
+  ComPtr<Document> document = Parse<Document>(text, &problem, lists);
+  if (!document) Fail(E_INVALIDARG, problem);
   return document;
 }
 
@@ -190,17 +199,13 @@ ComPtr<IJSONArray> MakeJSONArray() { return Make<IJSONArray>(); }
 
 template <class Document>
 ComPtr<Document> ParseJSON(std::string_view text) {
-  if (text.empty()) return Make<Document>();
-  String problem;
-  ComPtr<Document> document = Parse<Document>(text, &problem);
-  if (!document) Fail(E_INVALIDARG, problem);
-  return document;
+  return ParseOrFail<Document>(text, LongLists::read);
 }
 
 template <class Document>
 ComPtr<Document> TryParseJSON(std::string_view text) {
   String problem;
-  return text.empty() ? Make<Document>() : Parse<Document>(text, &problem);
+  return Parse<Document>(text, &problem, LongLists::read);
 }
 
 template <class Document>
@@ -230,11 +235,7 @@ void AddFormValueInPlace(IJSONObject* object, std::string_view key, std::string_
 }
 
 ComPtr<IJSONObject> ParseJSONInPlace(std::string_view text) {
-  if (text.empty()) return MakeJSONObject();
-  String problem;
-  ComPtr<IJSONObject> document = Parse<IJSONObject>(text, &problem, LongLists::leftInText);
-  if (!document) Fail(E_INVALIDARG, problem);
-  return document;
+  return ParseOrFail<IJSONObject>(text, LongLists::leftInText);
 }
 
 ComPtr<IJSONObject> PeekObject(IJSONArray* array, int32_t index) {

@@ -187,8 +187,8 @@ Measure ReadWindow(const LayerView& view, IJSONObject* element) {
 
 }  // namespace
 
-Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes) {
-  Analysis what{.measures = {{.kind = "extent"}}};
+Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes, const char* measure) {
+  Analysis what{.measures = {{.kind = measure}}};
   if (shapes) what.measures.push_back({.kind = "shapes"});
   Envelope extent;
   extent.reference = table->GetSpatialReference();

@@ -16,8 +16,9 @@ String WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& paramete
 
 Renderer GenerateRenderer(const ChosenRows& rows, IJSONObject* definition);
 
-// The box round the shapes of the filter's rows, as they are stored, and their number, unless `shapes` is null.
-Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes = nullptr);
+// The box round the shapes of the filter's rows, as they are stored, and their number, unless `shapes` is null. A
+// malformed shape fails the measure "extent"; "readableExtent" passes over it.
+Envelope MeasureExtent(ITable* table, QueryFilter filter, int64_t* shapes = nullptr, const char* measure = "extent");
 
 // The published field of that name; E_INVALID_SQL when there is none.
 const Field& FindPublishedField(const LayerView& view, std::string_view name);

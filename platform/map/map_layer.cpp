@@ -2,11 +2,8 @@
 
 #include <algorithm>
 
-#include "base/quoting.h"
 #include "com/error_info.h"
-#include "geodatabase/each_row.h"
 #include "geodatabase/templates.h"
-#include "geometry/stored.h"
 #include "map/analyses.h"
 #include "map/controller_types.h"
 #include "map/layer_entries.h"
@@ -43,22 +40,6 @@ void AddRelateInfos(ITable* table, IRelationshipClass* link, IMap* map, RelateIn
     }
     infos->push_back(MakeObject(std::move(info)));
   }
-}
-
-// A malformed shape fails those who read it, not everybody who asks where the rows lie.
-Envelope MeasureReadable(ITable* table, QueryFilter rows) {
-  try {
-    return MeasureExtent(table, rows);
-  } catch (const HResultError& error) {
-    if (error.code != E_DATABASE) throw;
-  }
-  const TableInfoPtr info = table->Info();
-  rows.subFields = QuoteName(info->fields[info->shape].name);
-  Envelope extent{.reference = table->GetSpatialReference()};
-  ForEachRow(table, rows, [&](const Cell* row) {
-    if (const std::optional<Envelope> box = TryStoredEnvelope(row[0].View())) extent.Union(*box);
-  });
-  return extent;
 }
 
 // Round what the caller sees of a controller's classes.
@@ -142,22 +123,24 @@ const MapFields* IMapLayer::GetFields() {
 
 std::optional<Envelope> IMapLayer::GetVisibleExtent() {
   if (Info().isTable) return std::nullopt;
-  const bool isController = Answers(IidOf<IControllerLayer>());
-  const ComPtr<IDataset> data = isController ? ComPtr<IDataset>(GetDataset()) : GetTable();
-  const Envelope all = data ? data->GetExtent() : Envelope();
-  if (!all.reference) return std::nullopt;
-  if (isController) {
+  if (Answers(IidOf<IControllerLayer>())) {
+    const ComPtr<IControllerDataset> controller = GetDataset();
+    const Envelope all = controller->GetExtent();
+    if (!all.reference) return std::nullopt;
     const OwnershipAccess& rule = Ownership();
     const bool isClosed = rule.enabled && !rule.othersMayQuery && !CurrentCaller().isOwner;
-    return isClosed && m_map ? ExtentInMap(*m_map, GetDataset(), all.reference) : all;
+    return isClosed && m_map ? ExtentInMap(*m_map, controller, all.reference) : all;
   }
+  const auto features = query<IFeatureClass>(GetTable());
+  const ComPtr<ISpatialReference> reference = features ? features->GetSpatialReference() : nullptr;
+  if (!reference) return std::nullopt;
   try {
     const Condition where = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
-    return where.IsEmpty() ? all : GetExtentOf({.where = where});
+    return where.IsEmpty() ? features->GetExtent() : GetExtentOf({.where = where});
   } catch (const HResultError& error) {
     // A definition that cannot be read hides every row, but must not keep clients from the other layers.
     if (error.code != E_INVALID_SQL) throw;
-    return Envelope{.reference = all.reference};
+    return Envelope{.reference = reference};
   }
 }
 
@@ -179,7 +162,8 @@ Envelope IMapLayer::GetExtentOf(const QueryFilter& rows) {
   if (m_extents.size() >= kMostKept) m_extents.clear();
   QueryFilter zoned = rows;
   zoned.where.SetDates(DateZone::Of(TimeReferenceOf(m_definition.time.timeZone), UtcFields(table->Info()->tracking)));
-  Envelope extent = MeasureReadable(table, std::move(zoned));
+  // A malformed shape fails those who read it, not everybody who asks where the rows lie.
+  Envelope extent = MeasureExtent(table, std::move(zoned), nullptr, "readableExtent");
   m_extents[key] = {extent, lastEdit, now, Clock::now() - now};
   return extent;
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "com/error_info.h"
 #include "geodatabase/domains.h"
 #include "plan/members.h"
 #include "plan/words.h"

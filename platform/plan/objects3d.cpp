@@ -5,9 +5,7 @@
 namespace kelvo::plan {
 
 void MakeObjects3D(Preparation& work, ITable* table, std::string_view place) {
-  bool isNew = false;
-  Check(place, Guarded([&] { isNew = Make3DObjectClass(table); }));
-  if (isNew) work.Note(Format("%s: 3D objects", table->Name()));
+  if (Check(place, [&] { return Make3DObjectClass(table); })) work.Note(Format("%s: 3D objects", table->Name()));
 }
 
 }  // namespace kelvo::plan

@@ -69,10 +69,7 @@ int FieldNamed(const TableInfo& table, std::string_view name, std::string_view p
 }
 
 ComPtr<ISpatialReference> ReadReference(EntryReader& entry) {
-  ComPtr<ISpatialReference> reference;
-  Check(entry.PathTo("spatialReference"),
-        GuardedOut(&reference, [&] { return kelvo::ReadReference(entry.Value("spatialReference")); }));
-  return reference;
+  return Check(entry.PathTo("spatialReference"), [&] { return kelvo::ReadReference(entry.Value("spatialReference")); });
 }
 
 int32_t CodeOfWord(CodeTable words, std::string_view word, std::string_view place) {

@@ -10,9 +10,7 @@ void MakeSharedTemplates(Preparation& work, EntryReader& document) {
   for (const ComPtr<ITable>& table : work.Tables()) {
     if (table->Info()->editable) work.RegisteredTable(table->Name(), kKey);
   }
-  bool isNew = false;
-  Check(kKey, Guarded([&] { isNew = CreateTemplateTables(work.workspace); }));
-  if (isNew) work.Note("the tables of shared templates");
+  if (Check(kKey, [&] { return CreateTemplateTables(work.workspace); })) work.Note("the tables of shared templates");
 }
 
 }  // namespace kelvo::plan

@@ -152,9 +152,8 @@ void MakeNewTable(Preparation& work, TablePlan& plan) {
 void CheckTablesOfRules(const Preparation& work, const TablePlan& plan) {
   const TableInfoPtr info = plan.table->Info();
   for (const AttributeRule& rule : plan.wanted.rules) {
-    ExpressionPtr expression;
     const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-    Check(plan.place, GuardedOut(&expression, [&] { return ParseRule(rule.expression, kind, info->fields); }));
+    const ExpressionPtr expression = Check(plan.place, [&] { return ParseRule(rule.expression, kind, info->fields); });
     if (!expression) continue;
     for (const String& name : expression->UsedClasses()) {
       if (query<ITable>(work.Find(name, plan.place))) continue;

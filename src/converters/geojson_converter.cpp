@@ -43,10 +43,8 @@ void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSO
 
 Converted ConvertToGeoJson(const Conversion& conversion) {
   Converted result{.file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson")};
-  ComPtr<IStream> stream;
-  if (const HRESULT created = GuardedOut(&stream, [&] { return CreateFile(result.file.native()); }); Failed(created)) {
-    Fail(Logged(created, kMethod, "Failed to create geoJson file: %s", result.file.native()));
-  }
+  const ComPtr<IStream> stream = Logged([&] { return CreateFile(result.file.native()); }, kMethod,
+                                        "Failed to create geoJson file: %s", result.file.native());
   JSONWriter writer(stream);
   writer.StartObject();
   writer.Write(c_type, "FeatureCollection");

@@ -51,8 +51,7 @@ std::vector<SplitEdit> ReadSplits(const ApplyEditsCall& call, const LayerEdit& e
     Shape shape;
     if (!DecodeShape(header, sent.cutter(), call.service.info.spatialReference, &shape))
       Fail(E_FAIL, "A split needs a geometry.");
-    SplitEdit& split = splits.emplace_back(SplitEdit{sent.has_object_id() ? sent.object_id() : -1});
-    split.geometry = MakeGeometry(std::move(shape));
+    splits.push_back({sent.has_object_id() ? sent.object_id() : -1, MakeGeometry(std::move(shape))});
   }
   return splits;
 }

@@ -1,12 +1,10 @@
 #include "faces/com_queries.h"
 
 #include "faces/service_info.h"
-#include "layer/output_encoding.h"
 #include "layer/queries.h"
 #include "module/log.h"
 #include "query/attachments.h"
 #include "query/layer_read.h"
-#include "query/popups.h"
 #include "query/related_records.h"
 #include "service/graphic_orvane.h"
 #include "writers/feature_options.h"

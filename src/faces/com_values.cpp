@@ -8,4 +8,11 @@ std::vector<Attachment> AttachmentsOf(IAttachmentArray* array) {
   return attachments;
 }
 
+ComPtr<IStringArray> MakeTextList(const std::vector<String>& texts) {
+  ComPtr<IStringArray> list;
+  ThrowIfFailed(CreateList(list.Out()));
+  for (const String& text : texts) ThrowIfFailed(list->Add(text));
+  return list;
+}
+
 }  // namespace orvane

@@ -36,6 +36,7 @@ std::vector<int64_t> IdsOf(IList<T>* list) {
 }
 
 std::vector<Attachment> AttachmentsOf(IAttachmentArray* array);
+ComPtr<IStringArray> MakeTextList(const std::vector<String>& texts);
 
 // `work` returns or fills a value, which goes out as an object.
 template <class Face>
@@ -50,18 +51,6 @@ HRESULT Produce(Face** object, auto work) noexcept {
       RETURN_IF_FAILED(work(&value));
     }
     return ToFace(std::move(value)).CopyTo(object);
-  });
-}
-
-// The same for a value that has no face.
-template <class T>
-HRESULT Produce(IValueObject<T>** object, auto work) noexcept {
-  if (!object) return E_POINTER;
-  *object = nullptr;
-  return Guarded([&] {
-    T value;
-    RETURN_IF_FAILED(work(&value));
-    return MakeObject(std::move(value)).CopyTo(object);
   });
 }
 

@@ -94,7 +94,9 @@ struct IGraphicOrvane2 : IUnknown {
   }
   virtual HRESULT QueryHTMLPopups(std::string_view version, int32_t layer, ILongArray* ids,
                                   IStringArray** popups) noexcept {
-    return GuardedOut(popups, [&] { return orvane::QueryHTMLPopups(Service(), version, layer, &Required(ids)); });
+    return GuardedOut(popups, [&] {
+      return MakeTextList(orvane::QueryHTMLPopups(Service(), version, layer, Required(ids).Items()));
+    });
   }
   virtual HRESULT QueryRelatedObjects(std::string_view version, int32_t layer, ILongArray* ids, int32_t relationship,
                                       std::string_view where, std::string_view fields, bool grouped,
@@ -231,8 +233,10 @@ struct IGraphicOrvane3 : IUnknown {
   }
   virtual HRESULT QueryHTMLPopups(std::string_view version, int32_t layer, ILongLongArray* ids,
                                   IStringArray** popups) noexcept {
-    return GuardedOut(
-        popups, [&] { return orvane::QueryHTMLPopups(Service(), version, layer, MakeIdList<ILongArray>(IdsOf(ids))); });
+    return GuardedOut(popups, [&] {
+      const auto narrow = MakeIdList<ILongArray>(IdsOf(ids));
+      return MakeTextList(orvane::QueryHTMLPopups(Service(), version, layer, narrow->Items()));
+    });
   }
   virtual HRESULT QueryRelatedObjects(std::string_view version, int32_t layer, ILongLongArray* ids,
                                       int32_t relationship, std::string_view where, std::string_view fields,

@@ -16,11 +16,7 @@ concept Face = requires {
 
 template <class T>
 HRESULT Get(const T& member, T* value) noexcept {
-  if (!value) return E_POINTER;
-  return Guarded([&] {
-    *value = member;
-    return S_OK;
-  });
+  return GuardedOut(value, [&] { return member; });
 }
 
 inline HRESULT Get(int64_t id, int32_t* value) noexcept { return Narrow(id, value); }

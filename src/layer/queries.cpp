@@ -112,16 +112,13 @@ DataObjects Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObject
 int64_t GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query) {
   constexpr std::string_view kMethod = "GraphicFeatureLayer::GetCount";
   const PreparedQuery prepared = PrepareClientQuery(layer, query, {.method = kMethod});
-  int64_t count = -1;
   if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
-    count = prepared.table->EstimateCount();
-    if (count >= 0) {
+    if (const int64_t count = prepared.table->EstimateCount(); count >= 0) {
       LogTrace(kMethod, "Approximate row count obtained using table statistics from database.");
       return count;
     }
   }
-  count = prepared.table->Count(prepared.filter->Value());
-  return count;
+  return prepared.table->Count(prepared.filter->Value());
 }
 
 IdPage QueryIDs(const GraphicFeatureLayer& layer, LayerQuery query) {

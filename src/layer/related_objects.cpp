@@ -203,10 +203,8 @@ class ManyRelated {
       rows.keys = {m_sources.at(source)};
       return rows;
     }
-    IdPairs pairs;
-    pairs = m_relationship->Pairs({source}, m_role);
     rows.ids.emplace();
-    for (const auto& [from, id] : pairs) rows.ids->Add(id);
+    for (const auto& [from, id] : m_relationship->Pairs({source}, m_role)) rows.ids->Add(id);
     return rows;
   }
 
@@ -308,11 +306,7 @@ DataObjectGroups QueryRelatedObjects(const GraphicFeatureLayer& source, const Re
   const IdSet sources = FilterAccessibleIds(source, query, kRelatedRules, query.objectIds);
   ManyRelated many(related, query, relation, relationship);
   const bool isMany = many.Init(source, sources);
-  const auto groups = [&] {
-    IdPairs pairs;
-    pairs = relationship->Pairs(sources, relation.role);
-    return GroupPairs(related, query, pairs);
-  };
+  const auto groups = [&] { return GroupPairs(related, query, relationship->Pairs(sources, relation.role)); };
 
   if (query.returnCountOnly) {
     answer.groups = isMany ? many.Count() : CountsOf(groups());

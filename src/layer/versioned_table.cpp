@@ -53,10 +53,6 @@ Ignored IgnoredInputs(const GraphicFeatureLayer& layer, std::string_view version
   return {};
 }
 
-ComPtr<ITable> OpenAt(ITable* table, std::string_view version, Moment moment) {
-  return OpenTableAt(table, version, moment);
-}
-
 ComPtr<ITable> GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::string_view version) {
   constexpr char kMethod[] = "VersionedTableHelper::GetTableInVersionOrBranch";
   const bool isBranched = layer.source.table->Info()->registration == Registration::BranchVersioned;
@@ -68,7 +64,7 @@ ComPtr<ITable> GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::
     opening.emplace(kLogEverything, kMethod, isBranched ? LogCode::TableOpenedInBranch : LogCode::TableOpenedInVersion,
                     "Opening table in %s using dynamic data source manager", kind);
   }
-  return OpenAt(layer.source.table, version, -1);
+  return OpenTableAt(layer.source.table, version, -1);
 }
 
 }  // namespace
@@ -88,7 +84,7 @@ ComPtr<ITable> GetTableInVersionAndMoment(const GraphicFeatureLayer& layer, std:
   // Such data has an archive of the default version alone, whichever owner the client puts before it.
   if (layer.source.table->Info()->registration == Registration::VersionedWithArchiving) version = "DVN.DEFAULT";
   // To the geodatabase 0 means now; to a client it is 1970.
-  return OpenAt(layer.source.table, version, std::max<Moment>(moment, 1));
+  return OpenTableAt(layer.source.table, version, std::max<Moment>(moment, 1));
 }
 
 }  // namespace orvane

@@ -25,10 +25,7 @@ void Resume(const MethodTrace& trace, const ServerSideSession& session, std::str
   if (Failed(ReportHResult(trace.Method(), resumed, "Resume service side session failure")))
     ThrowIfFailed(RefuseRequest(E_SESSION_NOT_RESUMED, "The edit session could not be resumed."));
   trace.Log("Resuming server side session succeeded.");
-  if (SessionState state; WillLog(kLogEverything)) {
-    state = session->GetState();
-    trace.Log(state.isEditing ? "isEditing is TRUE." : "isEditing is FALSE.");
-  }
+  if (WillLog(kLogEverything)) trace.Log(session->GetState().isEditing ? "isEditing is TRUE." : "isEditing is FALSE.");
 }
 
 }  // namespace

@@ -1,4 +1,3 @@
-#include "base/collections.h"
 #include "json/vocabulary.h"
 #include "layer/queries.h"
 #include "module/id_lists.h"
@@ -236,16 +235,18 @@ void FeatureResource::AnswerThroughFile(const Attachment& attachment) {
 void FeatureResource::AnswerHtmlPopup() {
   const std::optional<int64_t> id = StringToLong(ResourceId(m_call, "features"));
   if (!id) Fail(m_reporter.RefuseWithStatus(404, kWrongFeatureId));
-  const auto ids = MakeIdList<ILongArray>({&*id, 1});
-  ComPtr<IStringArray> popups;
-  const HRESULT queried =
-      GuardedOut(popups.Out(), [&] { return QueryHTMLPopups(m_service, m_parameters.gdbVersion, m_layer->id, ids); });
+  int32_t objectId = 0;
+  ThrowIfFailed(Narrow(*id, &objectId));
+  std::vector<String> popups;
+  const HRESULT queried = GuardedOut(&popups, [&] {
+    return QueryHTMLPopups(m_service, m_parameters.gdbVersion, m_layer->id, {&objectId, 1});
+  });
   if (Failed(queried)) Fail(m_reporter.RefuseWithCause("Error in querying feature HTMLPopup."));
 
   JSONWriter writer;
   writer.StartObject();
   writer.Write("htmlPopupType", TextOf(htmlPopupTypes, m_layer->description.htmlPopupType));
-  writer.Write("content", popups->Items().empty() ? String() : popups->Items().front());
+  writer.Write("content", popups.empty() ? String() : popups.front());
   writer.EndObject();
   AnswerTagged(writer);
 }

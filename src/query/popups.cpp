@@ -13,20 +13,16 @@ constexpr ReadMethod kQueryPopups{"GraphicOrvane::QueryHTMLPopups2", "QueryHTMLP
 
 }  // namespace
 
-ComPtr<IStringArray> QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
-                                     ILongArray* objectIds) {
+std::vector<String> QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                    std::span<const int32_t> objectIds) {
   if (!service.layers.GetLayer(layerId)) Fail(E_INVALIDARG);
   return RunLayerRead(
       service, kQueryPopups, layerId, RequestOfCaller(gdbVersion), [&](const GraphicFeatureLayer& layer) {
         RequireQueries(layer);
-        if (!objectIds) Fail(E_POINTER);
         const std::string_view version = EqualNoCase(gdbVersion, service.data.versionName) ? "" : gdbVersion;
-        std::vector<String> texts = service.map.server->QueryPopups(layerId, version, objectIds->Items());
+        std::vector<String> texts = service.map.server->QueryPopups(layerId, version, objectIds);
         if (!service.settings.xssValidateInputOnly) EncodePopupTexts(layer, &texts);
-        ComPtr<IStringArray> popups;
-        ThrowIfFailed(CreateList(popups.Out()));
-        for (const String& text : texts) ThrowIfFailed(popups->Add(text));
-        return popups;
+        return texts;
       });
 }
 

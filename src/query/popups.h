@@ -1,8 +1,9 @@
 #pragma once
 
+#include <span>
 #include <string_view>
+#include <vector>
 
-#include "base/collections.h"
 #include "module/platform.h"
 
 namespace orvane {
@@ -10,7 +11,7 @@ namespace orvane {
 class GraphicOrvane;
 
 // The texts of the map's popups for features of one layer, as the layer's fields may show markup.
-ComPtr<IStringArray> QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
-                                     ILongArray* objectIds);
+std::vector<String> QueryHTMLPopups(GraphicOrvane& service, std::string_view gdbVersion, int32_t layerId,
+                                    std::span<const int32_t> objectIds);
 
 }  // namespace orvane

@@ -68,10 +68,7 @@ ComPtr<IStream> OpenUpload(std::string_view id, uint64_t* size) {
   return stream;
 }
 
-ComPtr<IJSONObject> OpenUploadedJson(std::string_view id) {
-  const ComPtr<IJSONObject> json = ReadJSON(OpenUpload(id));
-  return json;
-}
+ComPtr<IJSONObject> OpenUploadedJson(std::string_view id) { return ReadJSON(OpenUpload(id)); }
 
 void UnpackUploadedZip(const path& archive, const TempFolder& folder) {
   if (archive.empty()) Fail(E_INVALIDARG);

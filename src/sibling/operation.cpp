@@ -36,9 +36,7 @@ HRESULT SiblingOperation::ReportKey(HRESULT failure, std::string_view key) const
 
 ComPtr<IJSONObject> SiblingOperation::ParseInput(const char* failure) const {
   RequireFormat(call);
-  ComPtr<IJSONObject> input;
-  Check(Guarded([&] { input = ParseJSON(call.request.input); }), failure);
-  return input;
+  return Check([&] { return ParseJSON(call.request.input); }, failure);
 }
 
 void SiblingOperation::AnswerWithJob(bool onlyReads) const {

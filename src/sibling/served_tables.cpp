@@ -34,11 +34,9 @@ void ServedTables::Add(int32_t layerId, ITable* table) {
 // Tables are opened in a version by their names, which another file may use too.
 void ServedTables::KeepToOneWorkspace() {
   if (m_tables.empty()) return;
-  ComPtr<IWorkspace> first, own;
-  first = m_tables.begin()->second->GetWorkspace();
+  const ComPtr<IWorkspace> first = m_tables.begin()->second->GetWorkspace();
   for (const int32_t id : std::vector(m_order)) {
-    own = m_tables[id]->GetWorkspace();
-    if (SameObject(own, first)) continue;
+    if (SameObject(m_tables[id]->GetWorkspace(), first)) continue;
     m_tables.erase(id);
     std::erase(m_order, id);
   }

@@ -18,10 +18,9 @@ bool HasHistory(IDataset* dataset) {
 
 // Null when they are not all there.
 ComPtr<IJSONArray> ListEdits(IOrvaneReturnServiceEdits* service, IVersion* version, bool inSourceReference) {
-  std::vector<ComPtr<IDataset>> edited, published;
+  std::vector<ComPtr<IDataset>> published;
   int32_t budget = 0;
-  edited = version->GetEditedDatasets();
-  const HRESULT filtered = service->FilterEditedDatasets(edited, &published);
+  const HRESULT filtered = service->FilterEditedDatasets(version->GetEditedDatasets(), &published);
   ThrowIfFailed(filtered);
   if (filtered != S_OK) return nullptr;
   ThrowIfFailed(service->GetMaxRecordCount(&budget));
@@ -31,13 +30,13 @@ ComPtr<IJSONArray> ListEdits(IOrvaneReturnServiceEdits* service, IVersion* versi
     int32_t id = -1;
     bool exceeded = false;
     ComPtr<ISpatialReference> reference;
-    ComPtr<IJSONObject> features, ofLayer;
+    ComPtr<IJSONObject> features;
     ThrowIfFailed(service->GetLayerIdOfDataset(dataset, &id));
     if (inSourceReference) reference = dataset->GetSpatialReference();
     ThrowIfFailed(service->GetEditedFeatures(dataset, reference, &budget, &exceeded, features.Out()));
     if (exceeded) return nullptr;
     if (!features) continue;
-    ofLayer = list->AddObject();
+    const ComPtr<IJSONObject> ofLayer = list->AddObject();
     ofLayer->Put(c_id, id);
     ofLayer->Put(c_editedFeatures, features);
   }

@@ -10,11 +10,11 @@ namespace {
 // The words by which its routes are granted.
 String RightsIn(SiblingServer& server) {
   String text;
-  ComPtr<IJSONObject> schema, route;
   ThrowIfFailed(server.GetSchema(&text));
-  schema = ParseJSON(text);
+  const ComPtr<IJSONObject> schema = ParseJSON(text);
   const auto routes = Member<ComPtr<IJSONArray>>(schema, "routes").value();
   std::vector<String> words;
+  ComPtr<IJSONObject> route;
   for (int32_t i = 0; routes->Get(i, &route); ++i) words.push_back(Member<String>(route, "word").value());
   return Join(words, ",");
 }

@@ -83,8 +83,7 @@ void HandleREST_ReplicasResource(ServiceCall& call) {
   ComPtr<IJSONArray> list;
   AnswerFailure(reporter, WriteReplicas(service.data.workspace, FeatureServiceUrl(), parameters.returnVersion,
                                         parameters.returnLastSyncDate, parameters.replicaVersion, list.Out()));
-  const String text = list->ToText();
-  AnswerDocument(call.response, std::move(text));
+  AnswerDocument(call.response, list->ToText());
 }
 
 void HandleREST_ReplicaResource(ServiceCall& call) {

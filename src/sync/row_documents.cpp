@@ -2,7 +2,7 @@
 
 #include "geodatabase/each_row.h"
 #include "layer/graphic_feature_layer.h"
-#include "module/log.h"
+#include "module/logged_step.h"
 #include "sync/result_files.h"
 #include "writers/cursor_answers.h"
 
@@ -38,9 +38,8 @@ void ResultDocument::Open(ResultFiles& files, bool asFile, std::string_view pref
     return;
   }
   m_file = files.NewFile(prefix, "json");
-  if (const HRESULT created = GuardedOut(&m_stream, [&] { return CreateFile(m_file.native()); }); Failed(created)) {
-    Fail(Logged(created, "ResultDocument::Open", "Failed to open file (%s) to write.", m_file.native()));
-  }
+  m_stream = Logged([&] { return CreateFile(m_file.native()); }, "ResultDocument::Open",
+                    "Failed to open file (%s) to write.", m_file.native());
   m_writer.emplace(m_stream);
 }
 

@@ -32,7 +32,8 @@ class TemplateEdit {
       Fail(LogFailure(ResultOfException(), m_method), message);
     }
   }
-  auto Noted(const auto& work, LogText line, const auto&... arguments) const {
+  // With a line of its own in the trace.
+  auto Step(const auto& work, Msg message, LogText line, const auto&... arguments) const {
     const auto traced = [&] {
       try {
         return work();
@@ -41,14 +42,14 @@ class TemplateEdit {
         throw;
       }
     };
-    return Step(traced, m_failure);
+    return Step(traced, message);
   }
 
   void Start() {
-    Noted([&] { m_guard.Start(); }, "Failed to start transaction.");
+    Step([&] { m_guard.Start(); }, m_failure, "Failed to start transaction.");
   }
   void Commit() {
-    Noted([&] { m_guard.Commit(); }, "Failed to commit transaction.");
+    Step([&] { m_guard.Commit(); }, m_failure, "Failed to commit transaction.");
   }
 
   StoredTemplates Load(std::span<const Guid> globalIds) const;
@@ -76,8 +77,8 @@ class TemplateEdit {
 
 StoredTemplates TemplateEdit::Load(std::span<const Guid> globalIds) const {
   std::vector<SharedTemplate> found =
-      Noted([&] { return m_manager.store.Find(globalIds); },
-            "Failed to initialize EditingTemplateStorageHelper(...) using globalIds: '%s'.", GuidSetToText(globalIds));
+      Step([&] { return m_manager.store.Find(globalIds); }, m_failure,
+           "Failed to initialize EditingTemplateStorageHelper(...) using globalIds: '%s'.", GuidSetToText(globalIds));
   StoredTemplates stored;
   for (SharedTemplate& row : found) stored.emplace(row.globalId, std::move(row));
   return stored;
@@ -133,7 +134,7 @@ void TemplateEdit::Encode(DefinitionContext context, RequestedTemplate& wanted) 
   const HRESULT encoded = EncodeDefinition(context, wanted.definition, &wanted.row, &refused);
   if (Succeeded(encoded)) return;
   Trace("Failed to convert json definition into pbf for template: '%s'.", wanted.row.globalId);
-  if (refused.empty()) Step([&] { ThrowIfFailed(encoded); }, m_failure);
+  if (refused.empty()) Fail(LogFailure(encoded, m_method), m_failure);
   Fail(E_FAIL, encoded == E_FIELD_VALUE ? Msg::UntrustedHtml : Msg::InvalidValue, EncodeMarkup(refused));
 }
 
@@ -258,15 +259,8 @@ void DeleteEditingTemplates(const SharedTemplateManager& manager, std::span<cons
   edit.Start();
   // First, so that what they need of each other does not count.
   edit.Trace("Perform deletion of all related entries for templates being deleted.");
-  const auto deleteReferences = [&] {
-    try {
-      manager.store.DeleteReferences(globalIds);
-    } catch (const HResultError&) {
-      edit.Trace("Failed to delete related entries for templates using globalIds: '%s'.", GuidSetToText(globalIds));
-      throw;
-    }
-  };
-  edit.Step(deleteReferences, Msg::TemplateReferencesNotDeleted);
+  edit.Step([&] { manager.store.DeleteReferences(globalIds); }, Msg::TemplateReferencesNotDeleted,
+            "Failed to delete related entries for templates using globalIds: '%s'.", GuidSetToText(globalIds));
   StoredTemplates stored = edit.Load(globalIds);
   const std::vector<TemplateReference> references =
       edit.Step([&] { return manager.store.FindReferences(TemplateStore::Side::Destination, globalIds); },
@@ -277,8 +271,8 @@ void DeleteEditingTemplates(const SharedTemplateManager& manager, std::span<cons
     CheckDeletable(edit, found->second, references);
   }
   edit.Trace("Perform deletion of templates using globalIds.");
-  edit.Noted([&] { manager.store.Delete(globalIds); }, "Failed to delete templates using globalIds: '%s'.",
-             GuidSetToText(globalIds));
+  edit.Step([&] { manager.store.Delete(globalIds); }, Msg::TemplatesNotDeleted,
+            "Failed to delete templates using globalIds: '%s'.", GuidSetToText(globalIds));
   edit.Commit();
 }
 

@@ -126,8 +126,7 @@ class RuleEvaluation {
 
  private:
   void CheckChangesInVersion() const {
-    VersionInfo info;
-    m_operation.Check([&] { info = m_operation.version->GetInfo(); }, "GetVersion failure");
+    const VersionInfo info = m_operation.Check([&] { return m_operation.version->GetInfo(); }, "GetVersion failure");
     if (!info.isDefault && !m_parameters.hasGlobalIdSelection) return;
     const HRESULT refusal = info.isDefault ? E_CHANGES_IN_DEFAULT : E_CHANGES_BY_GLOBAL_ID;
     Fail(m_operation.Report(RefuseWith(refusal), ErrorText(refusal)));

@@ -73,9 +73,8 @@ void CheckName(const Operation& operation, std::string_view name) {
 
 void RefuseLockedByOthers(const VersionOperation& operation) {
   const String& name = operation.info.name;
-  std::vector<VersionLock> locks;
-  operation.Check([&] { locks = operation.version->GetLocks(); }, "IsVersionLockedByOthers failure;Version Name:%s;",
-                  name);
+  const std::vector<VersionLock> locks = operation.Check([&] { return operation.version->GetLocks(); },
+                                                         "IsVersionLockedByOthers failure;Version Name:%s;", name);
   const auto isCallers = [](const VersionLock& lock) { return EqualNoCase(lock.owner, CallerName()); };
   operation.Check(std::ranges::all_of(locks, isCallers) ? S_OK : E_VERSION_IN_USE, "Version is in use;Version Name:%s;",
                   name);
@@ -127,19 +126,19 @@ void HandleREST_CreateOperation(Call& call) {
   CheckLength(operation, wanted.description, kDescriptionLimit);
 
   const ComPtr<IVersion> versions = operation.GetVersions();
-  ComPtr<IVersion> parent, made;
-  operation.Check([&] { parent = versions->GetDefaultVersion(); }, "get_DefaultVersion failure");
+  const ComPtr<IVersion> parent =
+      operation.Check([&] { return versions->GetDefaultVersion(); }, "get_DefaultVersion failure");
   const bool hasAccess = wanted.access != VersionParameters::kNotGiven;
   const NewVersion plan{.name = wanted.versionName,
                         .at = wanted.moment,
                         .description = wanted.description,
                         .access = hasAccess ? static_cast<VersionAccess>(wanted.access) : VersionAccess::Private};
+  ComPtr<IVersion> made;
   if (const HRESULT created = Guarded([&] { made = parent->CreateVersion(plan); }); Failed(created)) {
     const String name = Format("%s.%s", CallerName(), wanted.versionName);
     Fail(operation.Report(created, Format("CreateBranchEx failure (version name: %s)", name), name));
   }
-  VersionInfo info;
-  operation.Check([&] { info = made->GetInfo(); }, "get_VersionInfo failure");
+  const VersionInfo info = operation.Check([&] { return made->GetInfo(); }, "get_VersionInfo failure");
 
   JSONWriter writer;
   writer.StartObject();

@@ -207,9 +207,8 @@ void WriteClass(const VersionOperation& operation, const ConflictClass& ofClass,
 }  // namespace
 
 void ConflictResponse(const VersionOperation& operation, ISpatialReference* outputReference, JSONWriter& writer) {
-  std::vector<ConflictClass> classes;
-  Check(
-      operation, [&] { classes = operation.version->GetConflicts(); }, "GetConflictClasses failure");
+  const std::vector<ConflictClass> classes = Check(
+      operation, [&] { return operation.version->GetConflicts(); }, "GetConflictClasses failure");
   for (const ConflictClass& conflicts : classes) WriteClass(operation, conflicts, outputReference, writer);
 }
 

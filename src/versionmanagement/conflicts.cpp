@@ -70,8 +70,8 @@ void MarkRows(const VersionOperation& operation, const InspectParameters& parame
 }
 
 void MarkAll(const VersionOperation& operation, bool inspected) {
-  std::vector<ConflictClass> classes;
-  operation.Check([&] { classes = operation.version->GetConflicts(); }, "GetConflictClasses failure");
+  const std::vector<ConflictClass> classes =
+      operation.Check([&] { return operation.version->GetConflicts(); }, "GetConflictClasses failure");
   for (const ConflictClass& conflicts : classes) {
     const ComPtr<ITable> table = operation.CheckPlainly(
         [&] { return operation.workspace->OpenTable(conflicts.dataset); }, "Open dataset failure");
@@ -111,10 +111,10 @@ void HandleREST_InspectConflictsOperation(Call& call) {
 
   // One unit of work keeps other requests out, and is saved also when a row is refused: the marks before it stay.
   EditGuard edit(operation.workspace);
-  operation.CheckSession(Guarded([&] { edit.Start(); }), "StartApplockOnVersion");
+  operation.CheckSession([&] { edit.Start(); }, "StartApplockOnVersion");
   const HRESULT marked = Guarded(
       [&] { parameters.inspectAll ? MarkAll(operation, parameters.setInspected) : MarkRows(operation, parameters); });
-  operation.CheckSession(Guarded([&] { edit.Commit(); }), "StopApplock");
+  operation.CheckSession([&] { edit.Commit(); }, "StopApplock");
   ThrowIfFailed(marked);
   operation.End();
   operation.Answer();

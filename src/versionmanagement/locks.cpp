@@ -61,10 +61,10 @@ void WriteLock(const VersionInfo& version, const VersionLock& lock, Form form, J
 // The list of versions leaves out those that the caller may not see, and their locks go with them.
 void AnswerLocks(const Operation& operation, const LockFilter& filter, Form form) {
   const ComPtr<IVersion> versions = operation.GetVersions();
-  std::vector<VersionInfo> list;
-  std::vector<VersionLock> locks;
-  operation.Check([&] { list = versions->ListVersions(filter); }, "GetVersions failure");
-  operation.Check([&] { locks = query<IBranchSessions>(versions)->ListLocks(); }, "GetAllBranchLocks failure");
+  const std::vector<VersionInfo> list =
+      operation.Check([&] { return versions->ListVersions(filter); }, "GetVersions failure");
+  const std::vector<VersionLock> locks =
+      operation.Check([&] { return query<IBranchSessions>(versions)->ListLocks(); }, "GetAllBranchLocks failure");
 
   JSONWriter writer;
   writer.StartObject();
@@ -107,8 +107,8 @@ void HandleREST_PurgeLockOperation(Call& call) {
       found,
       found == E_NO_SUCH_VERSION ? "Version not found (version name: %s)" : "FindBranchInfo failure (version name: %s)",
       name);
-  VersionInfo info;
-  operation.Check([&] { info = version->GetInfo(); }, "FindBranchInfo failure (version name: %s)", name);
+  const VersionInfo info =
+      operation.Check([&] { return version->GetInfo(); }, "FindBranchInfo failure (version name: %s)", name);
   operation.Check([&] { query<IBranchSessions>(versions)->PurgeLocks(info.id); },
                   "DeleteBranchLocks failure (branch id: %d, version name: %s)", info.id, name);
   operation.End(";Version Name:%s;", name);

@@ -133,7 +133,7 @@ void HandleREST_ReconcileOperation(Call& call) {
   const Parameters parameters = operation.Begin(kReconcileParameters);
   if (parameters.async) return operation.AnswerWithJob();
   operation.OpenByGuid();
-  operation.CheckSession(Guarded([&] { operation.Resume(); }), "ResumeServerSideSession");
+  operation.CheckSession([&] { operation.Resume(); }, "ResumeServerSideSession");
   operation.CheckPlainly([&] { operation.RequireEditing(); }, kNotEditing, operation.name, operation.info.name);
 
   EditGuard edit(operation.workspace);

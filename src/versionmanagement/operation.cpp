@@ -107,24 +107,19 @@ void VersionOperation::RefuseDefault() const {
   if (info.isDefault) Fail(Report(E_DEFAULT_VERSION, "Not allowed on DEFAULT"));
 }
 
-void VersionOperation::CheckSession(HRESULT result, std::string_view step) const {
-  Check(result, "%s failure (sessionID: %s)", step, GuidText(sessionId));
-}
-
 void VersionOperation::RequireEditing() const {
   const SessionState state = session->GetState();
   if (!state.isEditing) Fail(E_SESSION_NOT_EDITING);
 }
 
 void VersionOperation::ResumeEditing() const {
-  CheckSession(Guarded([&] { Resume(); }), "ResumeServerSideSession");
+  CheckSession([&] { Resume(); }, "ResumeServerSideSession");
   Check([&] { RequireEditing(); }, kNotEditing, name, info.name);
 }
 
 void VersionOperation::JoinAsReader() const {
-  CheckSession(Guarded([&] { session.JoinIfLocked(sessionId); }), "ResumeServerSideSessionWithoutLock");
-  SessionState state;
-  Check([&] { state = session->GetState(); }, "get_HasSessionWriteLock failure");
+  CheckSession([&] { session.JoinIfLocked(sessionId); }, "ResumeServerSideSessionWithoutLock");
+  const SessionState state = Check([&] { return session->GetState(); }, "get_HasSessionWriteLock failure");
   if (state.isLockedByOther) Fail(Report(E_LOCK_CONFLICT, "Lock conflicts"));
 }
 

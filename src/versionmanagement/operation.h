@@ -67,7 +67,9 @@ class VersionOperation : public Operation {
   void RefuseDefault() const;
 
   // Check, for a step whose line names the session.
-  void CheckSession(HRESULT result, std::string_view step) const;
+  auto CheckSession(auto&& work, std::string_view step) const {
+    return Check(work, "%s failure (sessionID: %s)", step, GuidText(sessionId));
+  }
   // With its lock, which is renewed.
   void Resume() const { session->Resume(sessionId, true); }
   // E_SESSION_NOT_EDITING unless the joined session edits. Neither this nor Resume reports.

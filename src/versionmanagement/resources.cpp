@@ -44,8 +44,8 @@ constinit const ParameterTable<VerifyParameters> kVerifyParameters = TableOf<kVe
 void HandleREST_RootResource(Call& call) {
   const Operation operation(call);
   operation.Check([&] { call.server.Tables().GetWorkspace(); }, "GetWorkspace failure");
-  VersionInfo info;
-  operation.Check([&] { info = call.server.FindVersion({})->GetInfo(); }, "get_DefaultVersion failure");
+  const VersionInfo info =
+      operation.Check([&] { return call.server.FindVersion({})->GetInfo(); }, "get_DefaultVersion failure");
 
   JSONWriter writer;
   writer.StartObject();

@@ -38,7 +38,7 @@ void HandleREST_StartReadingOperation(Call& call) {
   operation.Open();
   if (operation.info.isDefault) return operation.Answer();
 
-  operation.CheckSession(Guarded([&] { operation.session->Start(operation.sessionId); }), "StartServerSideSession");
+  operation.CheckSession([&] { operation.session->Start(operation.sessionId); }, "StartServerSideSession");
   operation.EndInSession();
   operation.Answer();
 }
@@ -71,10 +71,10 @@ void HandleREST_StartEditingOperation(Call& call) {
   operation.Open("GetVersion failure");
   operation.RefuseDefault();
 
-  Moment moment = 0;
-  operation.CheckSession(Guarded([&] { operation.session->Resume(operation.sessionId, false); }),
+  operation.CheckSession([&] { operation.session->Resume(operation.sessionId, false); },
                          "ResumeServerSideSessionWithoutLock");
-  operation.CheckSession(Guarded([&] { moment = operation.session->StartSessionEditing(); }), "StartServiceEditing");
+  const Moment moment =
+      operation.CheckSession([&] { return operation.session->StartSessionEditing(); }, "StartServiceEditing");
   operation.EndInSession(";Returned Moment:%f", static_cast<double>(moment));
   operation.Answer({{c_moment, moment}});
 }
@@ -83,10 +83,9 @@ void HandleREST_StopEditingOperation(Call& call) {
   VersionOperation operation(call);
   const Parameters parameters = operation.Begin(kStopEditingParameters);
   operation.Open(nullptr);
-  operation.CheckSession(Guarded([&] { operation.Resume(); }), "ResumeServerSideSession");
+  operation.CheckSession([&] { operation.Resume(); }, "ResumeServerSideSession");
 
-  operation.CheckSession(Guarded([&] { operation.session->StopSessionEditing(parameters.saveEdits); }),
-                         "StopServiceEditing");
+  operation.CheckSession([&] { operation.session->StopSessionEditing(parameters.saveEdits); }, "StopServiceEditing");
   operation.EndInSession();
   operation.Answer();
 }

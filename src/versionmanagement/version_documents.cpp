@@ -49,9 +49,8 @@ void WriteVersionInfo(const JSONName& name, const VersionInfo& version, JSONWrit
 
 void VersionResponse(IVersion* version, const VersionInfo& info, const ServerSideSession& session, JSONWriter& writer) {
   if (!HasKnownAccess(info)) Fail(E_UNEXPECTED, Format("The version %s has an unknown access.", info.name));
-  std::vector<VersionLock> locks;
   const SessionState state = session->GetState();
-  locks = version->GetLocks();
+  const std::vector<VersionLock> locks = version->GetLocks();
   const auto readers = std::ranges::count(locks, kReadLock, &VersionLock::type);
 
   writer.StartObject();

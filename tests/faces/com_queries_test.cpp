@@ -147,22 +147,18 @@ TEST_F(ComQueries, LayersTablesAndPopupsAreThoseOfTheMap) {
   EXPECT_THAT(idsOf(GetTables(Service(), false)), ElementsAre(1, 2));
   EXPECT_THAT(idsOf(GetTables(Service(), true)), ElementsAre(1));
 
-  ComPtr<ILongArray> ids;
-  ASSERT_OK(CreateList(ids.Out()));
-  ASSERT_OK(ids->Add(3));
-  EXPECT_EQ(QueryHTMLPopups(Service(), "", 2, ids)->Items()[0], "&lt;w3&gt;");
+  constexpr int32_t kIds[] = {3};
+  EXPECT_EQ(QueryHTMLPopups(Service(), "", 2, kIds)[0], "&lt;w3&gt;");
 }
 
 TEST_F(ComQueries, ScriptInAPopupIsMadeHarmlessWhereOutputIsProtected) {
-  ComPtr<ILongArray> ids;
-  ASSERT_OK(CreateList(ids.Out()));
-  ASSERT_OK(ids->Add(1));
+  constexpr int32_t kIds[] = {1};
   for (const String rule : {"input", "inputOutput"}) {
     TestService service(db, {.map = R"({"layers": [{"id": 2, "source": "wells",
                                         "popup": {"type": "text", "content": "<script>{object_id}</script>"}}]})",
                              .properties = {{"xssPreventionRule", rule}}});
-    const auto popups = QueryHTMLPopups(service.Service(), "", 2, ids);
-    EXPECT_EQ(popups->Items()[0] == "<script>1</script>", rule == "input") << popups->Items()[0];
+    const auto popups = QueryHTMLPopups(service.Service(), "", 2, kIds);
+    EXPECT_EQ(popups[0] == "<script>1</script>", rule == "input") << popups[0];
   }
 }
 

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "geodatabase/features.pb.h"
 #include "geometry/encoding.h"

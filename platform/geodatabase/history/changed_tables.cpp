@@ -6,7 +6,6 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/schema/catalogue_tables.h"
@@ -24,14 +23,10 @@ void Tell(std::string_view text) { ServerLogger::LogMessage(kLogDegraded, "Store
 template <class Work>
 void Attempt(SqliteConnection& connection, std::string_view table, Work&& work) {
   connection.Execute("SAVEPOINT kelvo_table");
-  const HRESULT done = Guarded([&] {
+  try {
     work();
-    return S_OK;
-  });
-  if (Failed(done)) {
-    const std::optional<ErrorInfo> reason = TakeErrorInfo();
-    Tell(Format("The table %s, which another program has changed, stays as it is: %s", table,
-                reason ? reason->description : String()));
+  } catch (const HResultError& failure) {
+    Tell(Format("The table %s, which another program has changed, stays as it is: %s", table, failure.text));
     connection.Execute("ROLLBACK TO kelvo_table");
   }
   connection.Execute("RELEASE kelvo_table");

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/store/row_checks.h"
 #include "sql/conversions.h"
 
@@ -78,11 +77,13 @@ MergeResult ColumnMerge::Run(const RowSides& row) {
   for (const int stamp : m_stamps) {
     if (stamp >= 0) merged.origins[stamp] = RowEdit::Origin::Given;
   }
-  const HRESULT stored = Guarded([&] { UpdateRow(m_table, row.objectId, &merged); });
-  if (Succeeded(stored)) return result;
-  if (!IsFaultOfRow(stored)) ThrowIfFailed(stored);
-  ClearErrorInfo();
-  return MergeResult::Conflict;
+  try {
+    UpdateRow(m_table, row.objectId, &merged);
+    return result;
+  } catch (const HResultError& failure) {
+    if (!IsFaultOfRow(failure.code)) throw;
+    return MergeResult::Conflict;
+  }
 }
 
 }  // namespace kelvo::history

@@ -4,7 +4,6 @@
 
 #include "base/deadline.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"

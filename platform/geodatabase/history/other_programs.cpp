@@ -83,9 +83,8 @@ bool HasRows(Store& store, const DatasetEntry& entry, Moment seen) {
 // One class with the rows that others have written.
 class ClassFollower {
  public:
-  ClassFollower(HistoryState& state, const DatasetEntryPtr& entry) : m_state(state), m_entry(entry) {
-    m_table = state.store.At({})->OpenTable(entry->id);
-  }
+  ClassFollower(HistoryState& state, const DatasetEntryPtr& entry)
+      : m_state(state), m_entry(entry), m_table(state.store.At({})->OpenTable(entry->id)) {}
 
   // For all classes before any is followed, since that writes rows too.
   void FindRows(Moment seen) {

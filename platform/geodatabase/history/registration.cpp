@@ -1,6 +1,5 @@
 #include "base/text.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"

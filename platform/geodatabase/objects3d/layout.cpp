@@ -57,12 +57,11 @@ void MakeTables(IWorkspace* workspace, ITable* features) {
   const TableInfoPtr info = features->Info();
   workspace->CreateClass(AssetsClass(*info), nullptr);
   const ComPtr<ITable> maps = workspace->CreateClass(MapsClass(*info), nullptr);
-  const ComPtr<IRelationshipClass> relationship = workspace->CreateRelationshipClass(
-      NameBeside(info->name, kRelationshipSuffix), {.origin = info->id,
-                                                    .destination = maps->Id(),
-                                                    .originForeignKey = kParentGlobalId,
-                                                    .composite = true,
-                                                    .byGlobalId = true});
+  workspace->CreateRelationshipClass(NameBeside(info->name, kRelationshipSuffix), {.origin = info->id,
+                                                                                   .destination = maps->Id(),
+                                                                                   .originForeignKey = kParentGlobalId,
+                                                                                   .composite = true,
+                                                                                   .byGlobalId = true});
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/replicas/copy.h"
 #include "sql/expression.h"
 

@@ -19,10 +19,9 @@ using namespace replicas;
 namespace {
 
 void NoteVersion(Workspace& version, Replica* replica) {
-  VersionInfo info;
   const auto versioned = query<IVersion>(&version);
   if (!versioned) return;
-  info = versioned->GetInfo();
+  const VersionInfo info = versioned->GetInfo();
   replica->version = info.name;
   replica->versionId = GuidText(info.guid);
 }

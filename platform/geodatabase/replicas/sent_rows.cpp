@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/history/opened_table.h"
 #include "geodatabase/replicas/delta_layout.h"
@@ -65,19 +64,20 @@ bool SentRows::Next(SentRow* row) {
   if (!row->flaw) ReadChoice(row);
   for (size_t i = 0; i < m_fields.size() && !row->flaw; ++i) {
     if (!m_isSet[i]) continue;
-    Variant value;
     const Field& field = m_share.Info().fields[m_fields[i]];
     const int column = kFirstValueColumn + static_cast<int>(i);
-    if (Failed(ReadValue(column, &value))) {
-      ClearErrorInfo();
+    std::optional<Variant> value = ReadValue(column);
+    if (!value) {
       row->flaw = RefusalOf(m_kind, Format("The value for the field '%s' does not fit its type.", field.name));
-    } else if (field.type == FieldType::Geometry && LiesElsewhere(column)) {
+      break;
+    }
+    if (field.type == FieldType::Geometry && LiesElsewhere(column)) {
       row->flaw = RefusalOf(m_kind, "The shape names another spatial reference than its table.");
     }
-    row->isMended |= field.type == FieldType::GUID && !value.IsNothing() && value.Text() != m_rows.Text(column);
+    row->isMended |= field.type == FieldType::GUID && !value->IsNothing() && value->Text() != m_rows.Text(column);
     // Only a client that names the shape among its changes clears it.
-    if (field.type != FieldType::Geometry || m_list || !value.IsNothing())
-      row->values.push_back({m_fields[i], std::move(value)});
+    if (field.type != FieldType::Geometry || m_list || !value->IsNothing())
+      row->values.push_back({m_fields[i], *std::move(value)});
   }
   return true;
 }
@@ -105,21 +105,22 @@ void SentRows::ReadChoice(SentRow* row) {
 }
 
 // A cursor would read a value of the wrong type as null, and the edit would clear the field.
-HRESULT SentRows::ReadValue(int column, Variant* value) {
+std::optional<Variant> SentRows::ReadValue(int column) const {
   const FieldType type = m_share.Info().fields[m_fields[column - kFirstValueColumn]].type;
   const bool isNull = m_rows.IsNull(column);
   const Cell cell = ReadCell(sqlite3_column_value(m_rows.Handle(), column), type, m_share.dates.get());
-  if (cell.IsNull() != isNull || (cell.kind == Cell::Text && !IsUtf8(cell.View()))) return E_FIELD_VALUE;
-  RETURN_IF_FAILED(GuardedOut(value, [&] { return CellToVariant(cell, type, m_reference); }));
-  if (isNull || (type != FieldType::GUID && type != FieldType::Geometry)) return S_OK;
-  if (type == FieldType::GUID) {
-    std::optional<Variant> id = FitValue(*value, type);
-    if (id) *value = *std::move(id);
-    return id ? S_OK : E_FIELD_VALUE;
+  if (cell.IsNull() != isNull || (cell.kind == Cell::Text && !IsUtf8(cell.View()))) return std::nullopt;
+  std::optional<Variant> value = TryCellToVariant(cell, type, m_reference);
+  if (!value || isNull) return value;
+  if (type == FieldType::GUID) return FitValue(*value, type);
+  if (type != FieldType::Geometry) return value;
+  try {
+    Shape shape = query<IGeometry>(value->Object())->Get();
+    if (!Project(&shape, m_share.entry->reference)) return std::nullopt;
+    return MakeGeometry(std::move(shape));
+  } catch (const HResultError&) {
+    return std::nullopt;
   }
-  Shape shape = query<IGeometry>(value->Object())->Get();
-  const HRESULT placed = Guarded([&] { return Project(&shape, m_share.entry->reference) ? S_OK : S_FALSE; });
-  return placed == S_OK ? GuardedOut(value, [&] { return MakeGeometry(std::move(shape)); }) : E_FIELD_VALUE;
 }
 
 // Some programs leave the reference open, as 0 or -1.

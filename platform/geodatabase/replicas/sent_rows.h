@@ -36,7 +36,8 @@ class SentRows {
 
  private:
   void ReadChoice(SentRow* row);
-  HRESULT ReadValue(int column, Variant* value);
+  // None for what does not fit its field.
+  std::optional<Variant> ReadValue(int column) const;
   // Whether the head of a shape contradicts its table.
   bool LiesElsewhere(int column) const;
 

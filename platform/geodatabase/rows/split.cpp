@@ -99,8 +99,7 @@ std::vector<ComPtr<IRow>> SplitRow(IRow* row, const Shape& cutter) {
   change.Start();
 
   // The caller's row may lack fields or be projected; the stored one is split.
-  std::vector<ComPtr<IRow>> rows(1);
-  rows[0] = table->GetRow(row->Id());
+  std::vector<ComPtr<IRow>> rows = {table->GetRow(row->Id())};
   const std::vector<Piece> pieces = CutIntoPieces(rows[0], cutter);
   while (rows.size() < pieces.size()) rows.push_back(table->CreateRow());
   FillRows(*table->Info(), pieces, rows);

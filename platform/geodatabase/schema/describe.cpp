@@ -127,9 +127,8 @@ class Describer {
 
   void WriteSubtypes(const TableInfo& info, IJSONObject* out) const {
     if (!IsShown(info.subtypeField)) return;
-    const ComPtr<IJSONArray> subtypes = MakeJSONArray();
     out->Put("defaultSubtypeCode", info.defaultSubtype);
-    out->Put("subtypes", subtypes);
+    const ComPtr<IJSONArray> subtypes = out->AddArray("subtypes");
     for (const Subtype& subtype : info.subtypes) {
       const ComPtr<IJSONObject> json = subtypes->AddObject();
       WriteSubtype(info, subtype.code, m_shown, false, json);

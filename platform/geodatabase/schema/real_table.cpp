@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "base/log.h"
-#include "com/error_info.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "sql/conversions.h"

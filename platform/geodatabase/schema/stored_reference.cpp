@@ -2,7 +2,6 @@
 
 #include "base/sqlite.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/schema/catalogue.h"
 #include "geometry/encoding.h"
 #include "geometry/unreadable_reference.h"

@@ -67,13 +67,14 @@ struct Percentile {
   bool discrete = false;
 };
 
-// Of a shape, and the id and class of its row.
+// Of a shape, and the id and class of its row. A malformed shape fails it, or is passed over.
+template <bool passesOver>
 struct Extent {
   void Add(sqlite3_value** arguments) {
     if (sqlite3_value_type(arguments[0]) != SQLITE_BLOB) return;
     const std::optional<Envelope> box = TryStoredEnvelope(BytesOf(arguments[0]));
-    if (!box) FailStoredShape(BytesOf(arguments[2]), sqlite3_value_int64(arguments[1]));
-    all.Union(*box);
+    if (!box && !passesOver) FailStoredShape(BytesOf(arguments[2]), sqlite3_value_int64(arguments[1]));
+    if (box) all.Union(*box);
   }
 
   void Answer(sqlite3_context* context) {
@@ -139,7 +140,8 @@ void RegisterAggregates(sqlite3* connection) {
   Register<Variance<false>>(connection, "kelvo_var", 1);
   Register<Variance<true>>(connection, "kelvo_stddev", 1);
   Register<Percentile>(connection, "kelvo_percentile", 4);
-  Register<Extent>(connection, "kelvo_extent", 3);
+  Register<Extent<false>>(connection, "kelvo_extent", 3);
+  Register<Extent<true>>(connection, "kelvo_readable_extent", 3);
 }
 
 }  // namespace kelvo

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/store/cursors.h"
 #include "geodatabase/store/outermost_shapes.h"
 #include "geodatabase/store/search.h"
@@ -30,6 +29,7 @@ constexpr MeasureKind kMeasureKinds[] = {
     {"var", "kelvo_var", Takes::Number, Gives::Fraction},
     {"percentile", "kelvo_percentile", Takes::Number, Gives::Fraction},
     {"extent", "kelvo_extent", Takes::Shape, Gives::Box},
+    {"readableExtent", "kelvo_readable_extent", Takes::Shape, Gives::Box},
     {"shapes", "count", Takes::Shape, Gives::Whole},
     {"rowNumber", "row_number", Takes::Nothing, Gives::Whole},
     {"rank", "rank", Takes::Nothing, Gives::Whole},

@@ -1,7 +1,6 @@
 #include "geodatabase/store/row_writer.h"
 
 #include "base/deadline.h"
-#include "com/error_info.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"

@@ -10,7 +10,6 @@
 #include "base/deadline.h"
 #include "base/log.h"
 #include "base/write_access.h"
-#include "com/error_info.h"
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/schema.h"

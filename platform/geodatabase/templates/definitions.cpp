@@ -3,7 +3,6 @@
 
 #include "base/hash.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"
 #include "geometry/encoding.h"

@@ -1,5 +1,4 @@
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"

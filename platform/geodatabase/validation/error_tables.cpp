@@ -1,7 +1,6 @@
 #include "geodatabase/validation/error_tables.h"
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/names.h"

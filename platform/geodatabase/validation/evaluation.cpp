@@ -5,7 +5,6 @@
 #include "base/caller.h"
 #include "base/deadline.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/table_object.h"
 #include "geodatabase/validation/known_errors.h"
@@ -36,9 +35,8 @@ int64_t CountRules(const TableInfo& info, RuleKind kind) {
 // Also those whose errors it has written: they may have come and gone since, or been restored.
 IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* table) {
   if (!IsVersioned(table->Info()->registration)) return {};
-  DifferenceIds ids;
   const Moment now = workspace.GetMoment();
-  ids = GetDifferenceIds(table, 0, now);
+  DifferenceIds ids = GetDifferenceIds(table, 0, now);
   IdSet changed = std::move(ids.inserts);
   changed.AddAll(ids.updates);
   changed.AddAll(ids.deletes);

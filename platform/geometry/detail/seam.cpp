@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/structure.h"
@@ -141,17 +140,20 @@ bool CloseRoundPoles(const Shape& source, const WorldSpan& world, Shape* polygon
   return true;
 }
 
+// The place of the seam at which this one lies, or null.
+const Vertex* FindOn(const std::vector<Vertex>& seam, const Vertex& place, double reach) {
+  const auto found = std::ranges::find_if(seam, [&](const Vertex& known) { return Separation(known, place) <= reach; });
+  return found == seam.end() ? nullptr : &*found;
+}
+
 // An end that was cut meets the beginning of another part.
 Shape JoinedLine(const Shape& line, const std::vector<Vertex>& seam, double reach) {
   std::vector<Shape> parts;
   for (size_t part = 0; part < line.PartCount(); ++part) parts.push_back(line.PartAt(part));
-  const auto isCut = [&](const Vertex& end) {
-    return std::ranges::any_of(seam, [&](const Vertex& place) { return Separation(place, end) <= reach; });
-  };
   for (size_t i = 0; i < parts.size(); ++i) {
     for (size_t next = 0; next < parts.size(); ++next) {
       const Vertex end = parts[i].VertexAt(parts[i].VertexCount() - 1);
-      if (next == i || !isCut(end) || Separation(end, parts[next].VertexAt(0)) > reach) continue;
+      if (next == i || !FindOn(seam, end, reach) || Separation(end, parts[next].VertexAt(0)) > reach) continue;
       for (size_t v = 1; v < parts[next].VertexCount(); ++v) parts[i].AddVertex(parts[next].VertexAt(v));
       parts.erase(parts.begin() + static_cast<ptrdiff_t>(next));
       if (next < i) --i;
@@ -176,8 +178,7 @@ void DropCrossings(const std::vector<Vertex>& seam, double reach, Shape* shape) 
       const Vertex &before = vertices[(i + count - 1) % count], &next = vertices[(i + 1) % count];
       const bool isEnd = !isRing && (i == 0 || i + 1 == count);
       const bool isAdded =
-          !isEnd && DistanceTo({before, next}, vertices[i]) <= reach &&
-          std::ranges::any_of(seam, [&](const Vertex& place) { return Separation(place, vertices[i]) <= reach; });
+          !isEnd && DistanceTo({before, next}, vertices[i]) <= reach && FindOn(seam, vertices[i], reach);
       isAdded ? static_cast<void>(vertices.erase(vertices.begin() + static_cast<ptrdiff_t>(i)))
               : static_cast<void>(++i);
     }
@@ -231,15 +232,14 @@ void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved) {
     const double x = source.VertexAt(i).x;
     if (std::min(std::abs(x - world.west), std::abs(x - world.east)) > kNearEnd * world.Width()) continue;
     Vertex place = moved->VertexAt(i);
-    const auto other =
-        std::ranges::find_if(seam, [&](const Vertex& known) { return Separation(known, place) <= reach; });
-    if (other == seam.end()) {
+    if (const Vertex* known = FindOn(seam, place, reach)) {
+      // On different squares of the overlay's grid the two would stay apart.
+      place.x = known->x;
+      place.y = known->y;
+      moved->PutVertex(i, place);
+    } else {
       seam.push_back(place);
-      continue;
     }
-    // On different squares of the overlay's grid the two would stay apart.
-    std::tie(place.x, place.y) = std::tie(other->x, other->y);
-    moved->PutVertex(i, place);
   }
   if (moved->type == GeometryType::Polyline) {
     *moved = JoinedLine(*moved, seam, reach);

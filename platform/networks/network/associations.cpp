@@ -131,9 +131,8 @@ void CheckAssociations(const Tables& tables, std::span<const Association> associ
 std::vector<int64_t> InsertAssociations(const Tables& tables, std::span<const Association> associations,
                                         size_t* current) {
   const ComPtr<ITable> table = tables.Open(ClassRole::Associations);
-  Row row;
   const ComPtr<IInsertCursor> cursor = table->OpenInsert(false);
-  row = table->CreateRow();
+  const Row row = table->CreateRow();
   std::vector<int64_t> objectIds(associations.size());
   for (*current = 0; *current < associations.size(); ++*current) {
     const Association& association = associations[*current];

@@ -39,8 +39,7 @@ void CheckSubnetworkSource(const Tables& tables, const SubnetworkSource& source)
 
 int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& source) {
   CheckSubnetworkSource(tables, source);
-  Row row;
-  row = tables.Open(ClassRole::Subnetworks)->CreateRow();
+  const Row row = tables.Open(ClassRole::Subnetworks)->CreateRow();
   if (source.id != kNullGuid) PutInto(row, kGlobalIdColumn, GuidText(source.id));
   PutNumber(row, kSourceId, source.sourceId);
   PutInto(row, kFeatureId, GuidText(source.feature));

@@ -95,9 +95,8 @@ Guid GuidIn(IRow* row, Column column) { return GuidOf(ValueIn(row, column).Text(
 void PutNumber(IRow* row, Column column, int32_t number) { PutInto(row, column, number == -1 ? Variant() : number); }
 
 Row CopyOf(IRow* row) {
-  Row copy;
   const ComPtr<ITable> table = row->GetTable();
-  copy = table->CreateRow();
+  Row copy = table->CreateRow();
   const TableInfoPtr info = table->Info();
   for (int field = 0; field < info->fields.Count(); ++field) {
     const String& name = info->fields[field].name;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "networks/making.h"
 #include "networks/parcels.h"
 #include "networks/parcels/new_parcels.h"

@@ -42,12 +42,7 @@ void Inherit(const Feature& source, const TableInfo& info, IRow* row) {
     // What only the store fills, it fills anew.
     if (!info.fields[field].editable) continue;
     const Variant value = source[name];
-    if (value.IsNothing() && !info.fields[field].nullable) continue;
-    try {
-      row->PutValue(field, value);
-    } catch (const HResultError& failure) {
-      if (failure.code != E_FIELD_READ_ONLY) throw;
-    }
+    if (!value.IsNothing() || info.fields[field].nullable) row->PutValue(field, value);
   }
 }
 

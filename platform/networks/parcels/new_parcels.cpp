@@ -8,10 +8,7 @@ namespace {
 
 int64_t CountRows(const Ledger& ledger, std::initializer_list<ClassRole> roles) {
   int64_t sum = 0;
-  for (const FabricClass* of : ledger.Classes(roles)) {
-    const int64_t count = of->table->Count();
-    sum += count;
-  }
+  for (const FabricClass* of : ledger.Classes(roles)) sum += of->table->Count();
   return sum;
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/log.h"
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"

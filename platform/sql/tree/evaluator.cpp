@@ -248,8 +248,7 @@ class Evaluator {
     std::vector<Cell> arguments;
     for (const NodePtr& operand : node.operands)
       arguments.push_back(ToRow(ValueOf(*operand), operand->type, m_scratch));
-    Cell result;
-    result = m_environment.readClass(arguments);
+    Cell result = m_environment.readClass(arguments);
     if (result.kind == Cell::Text || result.kind == Cell::Blob) {
       result.bytes = m_scratch.Keep(String(result.View())).bytes;
     }

@@ -4,6 +4,7 @@
 
 #include "edit/rows/client_rows.h"
 #include "edit/rows/edit_steps.h"
+#include "module/logged_step.h"
 
 namespace orvane {
 namespace {
@@ -57,12 +58,11 @@ String IdsText(std::span<const int64_t> ids) {
 }
 
 void SplitFeature(const GraphicFeatureLayer& layer, ITable* table, const Shape& cutter, SplitEdit& split) {
-  std::vector<ComPtr<IRow>> made;
   const ComPtr<IRow> row = table->GetRow(split.objectId);
-  if (const HRESULT result = GuardedOut(&made, [&] { return row->Split(cutter); }); Failed(result)) {
-    Fail(Logged(result, kMethod, "Split failed for Feature/Object with ObjectID: %lld while splitting it for %s: %s.",
-                split.objectId, layer.KindWord(), layer.name));
-  }
+  const std::vector<ComPtr<IRow>> made =
+      Logged([&] { return row->Split(cutter); }, kMethod,
+             "Split failed for Feature/Object with ObjectID: %lld while splitting it for %s: %s.", split.objectId,
+             layer.KindWord(), layer.name);
   std::vector<int64_t>& ids = split.results.emplace(1, split.objectId);
   for (const ComPtr<IRow>& piece : made) ids.push_back(piece->Id());
   if (!WillLog(kLogStep)) return;

@@ -8,6 +8,7 @@
 #include "faces/packages/layer_package.h"
 #include "geodatabase/names.h"
 #include "layer/templates.h"
+#include "module/logged_step.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"
 #include "sync/creation/datasets.h"
@@ -103,8 +104,7 @@ void AddData(const path& data, bool zipped, const path& folder) {
   const path target = folder / kPackageDataFolder / "GdsData";
   CreateFolder(target.parent_path());
   if (!zipped) return std::filesystem::rename(data, path(target).replace_extension(data.extension()));
-  const HRESULT packed = Guarded([&] { Zip(path(target).replace_extension("zip"), {&data, 1}); });
-  if (Failed(packed)) Fail(Logged(packed, kCreate, "Failed to compress."));
+  Logged([&] { Zip(path(target).replace_extension("zip"), {&data, 1}); }, kCreate, "Failed to compress.");
 }
 
 void CheckForm(const PackageRequest& request) {

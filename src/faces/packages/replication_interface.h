@@ -19,26 +19,22 @@ struct IGraphicOrvaneReplication : IUnknown {
   virtual HRESULT CreateReplica(std::string_view name, IZRNReplicaDescription* description,
                                 IValueObject<ReplicaOptions>* options, IValueObject<ExportOptions>* form,
                                 GeoDataTransport transport, IValueObject<GeoData>** package) noexcept {
-    return Produce(package, [&](auto* out) {
-      *out = orvane::CreateReplica(Service(), {name, ValueOf(description), ValueOf(options), ValueOf(form), transport});
-      return S_OK;
+    return GuardedOut(package, [&] {
+      return MakeObject(
+          orvane::CreateReplica(Service(), {name, ValueOf(description), ValueOf(options), ValueOf(form), transport}));
     });
   }
   virtual HRESULT get_Replicas(IValueObject<std::vector<Replica>>** replicas) noexcept {
-    return Produce(replicas, [&](auto* out) {
-      *out = GetReplicas(Service());
-      return S_OK;
-    });
+    return GuardedOut(replicas, [&] { return MakeObject(GetReplicas(Service())); });
   }
   virtual HRESULT UnregisterReplica(std::string_view name) noexcept {
     return Guarded([&] { return orvane::UnregisterReplica(Service(), name); });
   }
   virtual HRESULT ExportReplicaDataChanges(std::string_view name, IValueObject<ExportOptions>* form,
                                            GeoDataTransport transport, IValueObject<GeoData>** changes) noexcept {
-    return Produce(changes, [&](auto* out) {
-      *out =
-          orvane::ExportReplicaDataChanges(Service(), std::nullopt, name, ValueOf(form), transport, kZippedDataVersion);
-      return S_OK;
+    return GuardedOut(changes, [&] {
+      return MakeObject(orvane::ExportReplicaDataChanges(Service(), std::nullopt, name, ValueOf(form), transport,
+                                                         kZippedDataVersion));
     });
   }
   virtual HRESULT ImportReplicaDataChanges(ReplicaImportSource source, ReconcilePolicy policy,

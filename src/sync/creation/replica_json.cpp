@@ -71,11 +71,8 @@ void WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWo
   for (const ReplicaDataset& dataset : replica.description.datasets) {
     const GraphicFeatureLayer* layer = LayerShowing(request.call.server, dataset);
     if (!layer) continue;
-    ComPtr<ITable> table;
-    const HRESULT opened = Guarded([&] { table = file->OpenTable(dataset.datasetName); });
-    if (Failed(opened)) {
-      Fail(Logged(opened, kMethod, "Failed to open: %s in Feature Workspace.", dataset.datasetName));
-    }
+    const ComPtr<ITable> table = Logged([&] { return file->OpenTable(dataset.datasetName); }, kMethod,
+                                        "Failed to open: %s in Feature Workspace.", dataset.datasetName);
     WriteLayer(request, *layer, table, files, writer);
   }
   writer.EndArray();

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "module/log.h"
+#include "module/logged_step.h"
 #include "service/graphic_orvane.h"
 #include "sql/expression.h"
 #include "sync/replica_layers.h"
@@ -17,12 +17,9 @@ void AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields
                      std::set<int32_t>& read) {
   LogTrace(kMethod, "Expand layers by parsing expression for attribute rule: '%s'.", rule.name);
   const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-  ExpressionPtr expression;
-  const HRESULT parsed = GuardedOut(&expression, [&] { return ParseRule(rule.expression, kind, fields); });
-  if (Failed(parsed)) {
-    Fail(Logged(parsed, kMethod, "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId,
-                rule.name));
-  }
+  const ExpressionPtr expression =
+      Logged([&] { return ParseRule(rule.expression, kind, fields); }, kMethod,
+             "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId, rule.name);
   if (!expression) return;
   for (const String& table : expression->UsedClasses()) {
     const GraphicFeatureLayer* other = FindLayerOfTable(service, table);

@@ -29,8 +29,7 @@ ComPtr<IJSONObject> ReadRootDocument(const ServiceCall& call) {
   RestResponse response;
   ServiceCall root{{request, call.route, {}, response}, call.server};
   HandleREST_RootResource(root);
-  const ComPtr<IJSONObject> document = ParseJSON(response.body.Bytes());
-  return document;
+  return ParseJSON(response.body.Bytes());
 }
 
 void RemoveEntries(IJSONObject* document, std::string_view key, std::span<const int32_t> ids) {
@@ -59,15 +58,13 @@ ComPtr<IJSONObject> EditorTrackingInfo(const GraphicOrvane& service, std::span<c
   return info;
 }
 
-String TextOf(IJSONObject* document) { return document->ToText(); }
-
 // Empty for what the map does not draw.
 String WriteDrawingInfo(IJSONObject* mapDescription) {
   const auto drawing = Member<ComPtr<IJSONObject>>(mapDescription, kDrawingInfo);
   if (!drawing) return {};
   const auto document = MakeJSONObject();
   document->Put(kDrawingInfo, *drawing);
-  return TextOf(document);
+  return document->ToText();
 }
 
 void AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& layer, IWorkspace* file) {
@@ -84,7 +81,7 @@ void AddLayerServiceItem(const ServiceCall& call, const GraphicFeatureLayer& lay
     description->Put(c_name, table);
     drawing.clear();
   }
-  ThrowIfFailed(AddServiceItem(file, kLayerItem, layer.id, table, TextOf(description), drawing));
+  ThrowIfFailed(AddServiceItem(file, kLayerItem, layer.id, table, description->ToText(), drawing));
 }
 
 void AddControllerServiceItem(const ServiceCall& call, const Controller& controller, IWorkspace* file) {
@@ -93,7 +90,7 @@ void AddControllerServiceItem(const ServiceCall& call, const Controller& control
   WriteControllerInfo(*service.layers.GetControllerLayer(controller.layerId),
                       ResourceCapabilities(service, call.request.capabilities), description);
   ThrowIfFailed(AddServiceItem(file, kLayerItem, controller.layerId, SplitTableName(controller.name).table,
-                               TextOf(description), {}));
+                               description->ToText(), {}));
 }
 
 void AddLayerServiceItems(const ServiceCall& call, std::span<const ReplicaDataset> datasets, IWorkspace* file) {
@@ -112,7 +109,7 @@ String GenerateReplicaRootJSON(const ServiceCall& call, const ZRNSyncRESTParamet
   if (parameters.targetType == SyncTarget::Server) {
     root->Put("editorTrackingInfo", EditorTrackingInfo(call.server, *parameters.layers));
   }
-  return TextOf(root);
+  return root->ToText();
 }
 
 void AddServiceItems(const ServiceCall& call, std::string_view rootDocument, const ReplicaDescription& description,
