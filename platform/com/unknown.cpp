@@ -2,8 +2,6 @@
 
 namespace kelvo {
 
-bool SameObject(IUnknown* a, IUnknown* b) noexcept { return a == b || query<IUnknown>(a) == query<IUnknown>(b); }
-
 uint32_t ObjectRoot::DropReference() noexcept {
   const uint32_t left = m_references.fetch_sub(1, std::memory_order_acq_rel) - 1;
   if (left == 0) {

@@ -138,7 +138,10 @@ HRESULT GuardedOut(Interface** out, F&& work) noexcept {
   });
 }
 
-bool SameObject(IUnknown* a, IUnknown* b) noexcept;
+template <class A, class B>
+bool SameObject(const A& a, const B& b) noexcept {
+  return query<IUnknown>(a) == query<IUnknown>(b);
+}
 
 // Hidden, or the linker would make one counter of all libraries.
 [[gnu::visibility("hidden")]] inline std::atomic<int64_t> g_liveObjects{0};
@@ -249,7 +252,7 @@ class Object : public std::conditional_t<std::is_base_of_v<ObjectRoot, First>, R
 };
 
 // Base of a class that callers hold as it is, with no interface beside it: it answers the GUIDs in its own kIids, and
-// those of the `Others`.
+// those of the `Others`. A class that extends one is an `Object<First, ClassFace<Self>>`.
 template <class Self, class... Others>
 using ClassObject = Object<ClassFace<Self>, Others...>;
 

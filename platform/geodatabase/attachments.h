@@ -12,11 +12,11 @@
 namespace kelvo {
 
 class Fields;
-class JSONWriter;
 class IJSONObject;
-struct IRelationshipClass;
-struct IRow;
-struct ITable;
+class IRelationshipClass;
+class IRow;
+class ITable;
+class JSONWriter;
 
 struct Attachment {
   int64_t id = -1, parentId = -1, size = 0;

@@ -4,10 +4,11 @@
 #include <vector>
 
 #include "com/work.h"
-#include "geodatabase/dataset_base.h"
+#include "geodatabase/dataset.h"
+#include "geodatabase/workspace.h"
 
 // What a dataset that controls classes (a network, a topology, a parcel fabric) needs of the store: its part of the
-// catalogue as plain lists, and a base for its object.
+// catalogue as plain lists.
 namespace kelvo {
 
 // What a class is to its controller.
@@ -126,15 +127,5 @@ void AllOrNothing(IWorkspace* workspace, const Work<void()>& work);
 
 // A row that DatasetKind::observe is shown although it has not changed: a reconcile has brought it new neighbours.
 inline bool IsShownAgain(const RowChange& change) { return change.before == change.after; }
-
-// The base of what DatasetKind::open makes. While it lives the workspace hands out the same object.
-template <class Interface>
-class ControllingDataset : public DatasetBase<Interface> {
- public:
-  ControllingDataset(IWorkspace* workspace, int32_t id) : DatasetBase<Interface>(workspace, id) {}
-
-  IWorkspace* Owner() const { return this->m_place.OwnerInterface(); }
-  ControlPtr GetControl() const { return kelvo::GetControl(Owner(), this->m_place.Id()); }
-};
 
 }  // namespace kelvo

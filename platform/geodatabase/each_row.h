@@ -18,13 +18,15 @@ void UsingCells(ICursor& rows, Use&& use) {
   }
 }
 
-// Calls `visit(cells)` or `visit(cells, id)` for each row.
+// Calls `visit(cells)`, `visit(cells, id)` or `visit(rows, cells, id)` for each row.
 template <class Visit>
 void ForEachRow(ICursor& rows, Visit&& visit) {
   int64_t id = -1;
   while (const Cell* cells = rows.Next(&id)) {
     UsingCells(rows, [&] {
-      if constexpr (std::invocable<Visit, const Cell*, int64_t>) {
+      if constexpr (std::invocable<Visit, ICursor&, const Cell*, int64_t>) {
+        visit(rows, cells, id);
+      } else if constexpr (std::invocable<Visit, const Cell*, int64_t>) {
         visit(cells, id);
       } else {
         visit(cells);

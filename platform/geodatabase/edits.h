@@ -2,30 +2,23 @@
 
 #include <memory>
 
-#include "com/unknown.h"
+#include "geodatabase/history.h"
 
 // Which rows a request has edited, and why a row was refused.
 namespace kelvo {
 
 struct EditLog;
 struct ICursor;
-struct IWorkspace;
 
 // The same rows in the same order.
 struct EditedRows {
   ComPtr<ICursor> original, current;
 };
 
-// The rows of one dataset that a request edited, by ascending object id. Null when there are none; a row that was
-// inserted and deleted in between is in none of them.
-struct IEditedDataset : IUnknown {
-  static constexpr Guid kIids[] = {"B4E0C1D7-6A52-4F38-9C41-7D2E85A3F016"_guid};
-
-  virtual ComPtr<ICursor> GetInserted() = 0;
-  virtual EditedRows GetUpdated() = 0;
-  // As they were.
-  virtual ComPtr<ICursor> GetDeleted() = 0;
-};
+// The rows of a table that a request edited in that way, by ascending object id: an insert has no original, a delete no
+// current ones. Both are null when there are none, or the table has no history; a row that was inserted and deleted in
+// between is in none of them.
+EditedRows GetEditedRows(ITable& table, Change kind);
 
 // Marks where the edited rows begin: IVersion::GetEditedDatasets answers from Start until the tracker is destroyed,
 // before and after the save alike. Other connections' edits never enter.

@@ -16,9 +16,9 @@
 namespace kelvo {
 
 class AMFWriter;
+class IRow;
 class JSONWriter;
 struct ICursor;
-struct IRow;
 
 // How rows become features, in every format.
 struct FeatureFormat {

@@ -14,9 +14,9 @@
 
 namespace kelvo {
 
-struct IRow;
-struct ITable;
-struct IWorkspace;
+class IRow;
+class ITable;
+class IWorkspace;
 struct TableInfo;
 
 // Whether each version has rows of its own.

@@ -10,8 +10,8 @@
 // What a program needs that changes the schema of a whole file at once.
 namespace kelvo {
 
-struct ITable;
-struct IWorkspace;
+class ITable;
+class IWorkspace;
 struct TableInfo;
 
 // Nobody else can use the file until the workspace is released, and its bytes stay as they are until a unit of work is

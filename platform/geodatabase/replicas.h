@@ -14,7 +14,7 @@ namespace kelvo {
 
 class IJSONArray;
 class IJSONObject;
-struct IWorkspace;
+class IWorkspace;
 
 // Their texts are the tables syncDirections, replicaTargetTypes, syncModels and so on of json/vocabulary.h.
 enum class SyncDirection : int32_t { Upload, Download, Bidirectional, Snapshot };

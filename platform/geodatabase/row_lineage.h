@@ -8,7 +8,7 @@
 // What the history tells of single rows.
 namespace kelvo {
 
-struct ITable;
+class ITable;
 
 // Of a row in conflict: when DEFAULT was last as both sides knew the row. That is the reconcile before, or a later post
 // of the row. Nothing when it has no conflict.

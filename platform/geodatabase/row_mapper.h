@@ -12,11 +12,11 @@
 // From the attributes that clients send to the rows of a class.
 namespace kelvo {
 
+class IRow;
+class ITable;
 struct EditError;
 struct IGeometry;
 struct IPropertySet;
-struct IRow;
-struct ITable;
 
 struct RowMapping {
   // What clients see, and may write where it is editable (for an insert also the global id). None: the class's own.

@@ -8,7 +8,7 @@
 
 namespace kelvo {
 
-struct IWorkspace;
+class IWorkspace;
 
 // While it lives, the connection of the workspace reads the file as it was at Take. Like a recycling cursor it ends
 // when a unit of work starts on that connection.

@@ -12,8 +12,8 @@
 // Making replicas and extracts, and exchanging changes with them. Shapes are projected under the caller's datum scopes.
 namespace kelvo {
 
+class IRow;
 struct IPropertySet;
-struct IRow;
 
 enum class ReconcilePolicy : int32_t { None, ServerWins, ClientWins };
 

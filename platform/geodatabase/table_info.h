@@ -64,6 +64,8 @@ struct TableInfo {
   Variant DefaultOf(int field, int32_t subtype) const;
   // Null for a code that is none.
   const Subtype* FindSubtype(int32_t code) const;
+  // Whether the geodatabase alone fills that field.
+  bool IsMaintained(int field) const;
 
   String name, alias, modelName;
   int32_t id = 0;      // from 1, never given twice; not a layer id

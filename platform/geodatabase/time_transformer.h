@@ -9,8 +9,8 @@
 // Moves the dates of rows and conditions between time zones.
 namespace kelvo {
 
-struct ITable;
-struct IWorkspace;
+class ITable;
+class IWorkspace;
 
 // Moves dates from one time reference to another. Where nothing is to be converted callers hold null.
 struct ITimeValueTransformer : IUnknown {

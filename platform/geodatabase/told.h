@@ -11,7 +11,7 @@
 // of a file both in the file and outside of it, under a name that it has made up for that.
 namespace kelvo {
 
-struct IWorkspace;
+class IWorkspace;
 
 // By the names of the servers.
 std::map<String, Moment> GetToldMoments(IWorkspace* workspace);

@@ -10,7 +10,7 @@
 // Who made and changed a row, and what others may do with it.
 namespace kelvo {
 
-struct IRow;
+class IRow;
 
 // The names of the fields that tell who made a row and who changed it last; any of them may be empty. Inserts fill
 // both pairs, updates the editor's only.
@@ -47,7 +47,7 @@ using IOwnershipAccess = IValueObject<OwnershipAccess>;
 inline constexpr Guid kTrackingClass = "9E41C7D2-6B08-4F3A-A5D9-27C80E6F1B54"_guid;
 inline constexpr Guid kOwnershipAccessClass = "4FFA97B6-ED84-4B38-A6E7-D06C3DD6D0B5"_guid;
 
-// Whether `user` made the row, case ignored. `allowed` starts false and stays so on a failure.
+// Whether `user` made the row, case ignored.
 bool MayAccess(IRow* row, std::string_view user, int creatorField);
 
 // The time stamps that are in UTC whatever zone the other dates have.

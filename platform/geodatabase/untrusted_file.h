@@ -6,7 +6,7 @@
 
 namespace kelvo {
 
-struct IWorkspace;
+class IWorkspace;
 
 // Opens a GeoPackage or a geodatabase folder that a client sent, for reading the rows of its tables. Nothing is
 // written, no file beside it is read, and none of the SQL in it runs: it has no views and no spatial or full-text

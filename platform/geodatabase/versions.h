@@ -11,9 +11,9 @@
 // Named versions: making, reconciling and posting them, their conflicts, sessions and locks.
 namespace kelvo {
 
-struct IDataset;
-struct ITable;
-struct IWorkspace;
+class IDataset;
+class ITable;
+class IWorkspace;
 
 inline constexpr std::string_view kDefaultVersionName = "DVN.DEFAULT";
 
@@ -125,7 +125,7 @@ struct IVersion : IUnknown {
   virtual std::vector<VersionLock> GetLocks() = 0;
   // `since` 0: what the branch itself has changed.
   virtual std::vector<String> GetModifiedClasses(Moment since) = 0;
-  // Those edited since the EditTracker started, by name. The ones with history answer IEditedDataset.
+  // Those edited since the EditTracker started, by name. See GetEditedRows.
   virtual std::vector<ComPtr<IDataset>> GetEditedDatasets() = 0;
   virtual void SetEvaluated(Moment moment) = 0;
 

@@ -4,7 +4,7 @@
 
 namespace kelvo {
 
-struct IWorkspace;
+class IWorkspace;
 
 // All of an edit or nothing; one for all versions of a store. Outside of it every row change commits by itself.
 // Asked of a workspace: files that may not be written and past moments do not answer it.

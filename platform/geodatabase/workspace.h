@@ -1,21 +1,24 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
 
 #include "geodatabase/types.h"
+#include "geodatabase/work.h"
 #include "sql/fields.h"
 
 // A geodatabase, and how one is opened or made.
 namespace kelvo {
 
-struct IDataset;
+class IDataset;
 class IJSONObject;
-struct IPropertySet;
-struct IRelationshipClass;
+class IRelationshipClass;
+class ITable;
+class Store;
+struct DatasetEntry;
 struct ISpatialReference;
-struct ITable;
 struct RelationshipInfo;
 struct TableInfo;
 
@@ -31,7 +34,8 @@ struct LayerClass {
 };
 
 // One geodatabase in one state. Units of work, versions and sessions are asked of the same object.
-struct IWorkspace : IUnknown {
+class IWorkspace : public ClassObject<IWorkspace, IUnitOfWork> {
+ public:
   static constexpr Guid kIids[] = {
       "D4803EE1-79F4-11D0-97FC-0080C7F79481"_guid, "D9CAB491-3F69-11D1-B095-0000F8780820"_guid,
       "EED692F3-04E5-42D8-A232-4AAD0085E471"_guid, "8952BA51-E087-11D1-888E-0000F877762D"_guid,
@@ -39,48 +43,76 @@ struct IWorkspace : IUnknown {
       "2F489AA7-6566-4051-9554-8F831211C2D9"_guid, "BB7BD22E-A5CB-44D8-9130-7C729D6E6FD1"_guid,
       "1BEA7FF6-CA17-4296-A2BF-6B13E855D1B8"_guid, "F173FC17-D63A-11D1-AA81-00C04FA33A15"_guid};
 
-  virtual const String& GetPath() noexcept = 0;
-  virtual const Guid& Factory() noexcept = 0;
+  // Store::At makes them, each as a version too.
+  IWorkspace(std::shared_ptr<Store> store, const RowState& state);
+  ~IWorkspace() override;
+
+  bool Answers(const Guid& iid) override;
+
+  const String& GetPath() noexcept;
+  const Guid& Factory() noexcept;
 
   // Those at top level; AnyDataset for all kinds.
-  virtual std::vector<ComPtr<IDataset>> GetDatasets(DatasetType type) = 0;
+  std::vector<ComPtr<IDataset>> GetDatasets(DatasetType type);
   // With or without qualifiers, case ignored. E_NOT_FOUND when there is none, E_DATASET_TYPE when it is another kind.
-  virtual ComPtr<ITable> OpenTable(std::string_view name) = 0;
-  virtual ComPtr<IRelationshipClass> OpenRelationshipClass(std::string_view name) = 0;
-  virtual ComPtr<IDataset> OpenDataset(DatasetType type, std::string_view name) = 0;
+  ComPtr<ITable> OpenTable(std::string_view name);
+  // By dataset id.
+  ComPtr<ITable> OpenTable(int32_t id);
+  ComPtr<IRelationshipClass> OpenRelationshipClass(std::string_view name);
+  ComPtr<IDataset> OpenDataset(DatasetType type, std::string_view name);
   // Both null when there is none.
-  virtual ComPtr<IDataset> FindDataset(std::string_view name) = 0;
-  virtual ComPtr<IDataset> FindDataset(const Guid& catalogId) = 0;
+  ComPtr<IDataset> FindDataset(std::string_view name);
+  ComPtr<IDataset> FindDataset(const Guid& catalogId);
   // The one workspace object of that state.
-  virtual ComPtr<IWorkspace> At(const RowState& state) = 0;
+  ComPtr<IWorkspace> At(const RowState& state);
 
   // A feature dataset, or a dataset of a registered kind; `parent` 0 for none.
-  virtual ComPtr<IDataset> CreateDataset(DatasetType type, std::string_view name, int32_t parent,
-                                         IJSONObject* definition) = 0;
+  ComPtr<IDataset> CreateDataset(DatasetType type, std::string_view name, int32_t parent, IJSONObject* definition);
   // Object id, global id and their indexes are added when missing. A name in use is E_INVALIDARG.
-  virtual ComPtr<ITable> CreateClass(const TableInfo& wanted, ISpatialReference* reference) = 0;
+  ComPtr<ITable> CreateClass(const TableInfo& wanted, ISpatialReference* reference);
   // Adds fields, changes descriptions, registers an unregistered class; never drops a column.
-  virtual void ChangeClass(ITable* table, const TableInfo& wanted) = 0;
-  virtual ComPtr<IRelationshipClass> CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted) = 0;
+  void ChangeClass(ITable* table, const TableInfo& wanted);
+  ComPtr<IRelationshipClass> CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted);
   // One transaction. Names met twice or already gone count as deleted.
   // Domains stay; with `ownDomains` those go too that a deleted class used and nothing else uses.
-  virtual void DeleteDatasets(std::span<const String> names, bool ownDomains = false) = 0;
+  void DeleteDatasets(std::span<const String> names, bool ownDomains = false);
 
   // Null when there is none.
-  virtual DomainPtr FindDomain(std::string_view name) = 0;
+  DomainPtr FindDomain(std::string_view name);
   // False for foreign files.
-  virtual bool HasCatalogue() noexcept = 0;
+  bool HasCatalogue() noexcept;
   // Reads a changed catalogue; rows are always the newest committed. E_DATABASE once the file is gone or replaced.
-  virtual void Refresh() = 0;
+  void Refresh();
 
   // Inside a unit of work the moment that its rows carry. Outside of it every edit up to it is committed and every
   // later one gets a greater moment.
-  virtual Moment GetMoment() = 0;
+  Moment GetMoment();
 
   // "json" gives a text, "pbf" bytes.
-  virtual Variant QueryContingentValues(std::span<const LayerClass> classes, std::string_view format) = 0;
+  Variant QueryContingentValues(std::span<const LayerClass> classes, std::string_view format);
   // Makes the file complete in itself, for handing out; the workspace is closed after it.
-  virtual void Seal() = 0;
+  void Seal();
+
+  void Start() override;
+  void Stop(bool save) override;
+  void StartOperation() override;
+  void StopOperation() override;
+  void AbortOperation() override;
+  bool IsOpen() noexcept override;
+
+  // What stands behind it.
+  Store& GetStore() const { return *m_store; }
+  const RowState& State() const { return m_state; }
+  // The one object of that dataset in this state.
+  ComPtr<IDataset> Open(const std::shared_ptr<const DatasetEntry>& entry);
+
+ private:
+  friend class IDataset;
+
+  std::shared_ptr<Store> m_store;
+  RowState m_state;
+  // The open datasets hold the workspace, not the workspace them.
+  std::vector<IDataset*> m_open;
 };
 
 // Each call makes a connection of its own, which belongs to the calling thread. A missing or damaged file fails.

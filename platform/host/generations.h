@@ -6,7 +6,7 @@
 // file that knows less was put back from a backup, and must never answer "no changes" to such a client.
 namespace kelvo {
 
-struct IWorkspace;
+class IWorkspace;
 
 // IWorkspace::GetMoment, for an answer from which its client goes on.
 Moment TellGeneration(IWorkspace* workspace);

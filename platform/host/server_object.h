@@ -10,8 +10,8 @@
 // What a server object implements so that the host can start, ask and end it.
 namespace kelvo {
 
+class IWorkspace;
 struct IPropertySet;
-struct IWorkspace;
 struct SoapMessage;
 
 // What a service library exports with C linkage as DllGetClassObject and DllCanUnloadNow.

@@ -102,7 +102,7 @@ void AddMeasure(const LayerView& view, IJSONObject* element, Measure measure, Pl
   plan->analysis.measures.push_back(std::move(measure));
 }
 
-String WritePlan(const ChosenRows& rows, const PageParameters& page, Plan plan, ResultFormat format) {
+String WritePlanned(const ChosenRows& rows, const PageParameters& page, Plan plan, ResultFormat format) {
   Analysis& analysis = plan.analysis;
   analysis.orderBy = CleanOrderBy(page.orderByFields, plan.results);
   const int64_t pageSize = page.Count() > 0 ? std::min<int64_t>(page.Count(), rows.limit) : rows.limit;
@@ -172,7 +172,7 @@ String WriteStatistics(const ChosenRows& rows, const QueryParameters& parameters
   }
   plan.analysis.having = parameters.having;
   CheckHaving(rows.view, plan.analysis.having, plan.results);
-  return WritePlan(rows, parameters, std::move(plan), format);
+  return WritePlanned(rows, parameters, std::move(plan), format);
 }
 
 Measure ReadWindow(const LayerView& view, IJSONObject* element) {
@@ -212,7 +212,7 @@ String WriteRows(const ChosenRows& rows, const QueryParameters& parameters, Resu
   (parameters.returnDistinctValues ? AddGroups : AddOutFields)(rows.view, parameters.outFields, &plan);
   if (plan.results.Count() == 0) Fail(RefuseParameter(E_PARAMETER_VALUE, "outFields"));
   return parameters.returnCountOnly ? WriteCount(rows, plan, format)
-                                    : WritePlan(rows, parameters, std::move(plan), format);
+                                    : WritePlanned(rows, parameters, std::move(plan), format);
 }
 
 String WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& parameters, ResultFormat format) {
@@ -223,7 +223,7 @@ String WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& paramete
   plan.analysis.resultWhere = parameters.analyticWhere;
   // Refuses what cannot be read.
   ParseSql(plan.analysis.resultWhere, SqlKind::Where, plan.results);
-  return WritePlan(rows, parameters, std::move(plan), format);
+  return WritePlanned(rows, parameters, std::move(plan), format);
 }
 
 }  // namespace kelvo

@@ -2,8 +2,7 @@
 
 #include <string_view>
 
-#include "geodatabase/dataset.h"
-#include "geodatabase/filter.h"
+#include "geodatabase/table.h"
 
 // Pieces that the descriptions of services and layers share.
 namespace kelvo {

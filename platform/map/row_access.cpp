@@ -40,7 +40,7 @@ std::vector<NetworkSource> SourcesOf(const OwnershipAccess& rule, ITable* table,
   for (const int32_t id : ControllersOf(table)) {
     for (const ControllerClass& source : GetControl(workspace, id)->classes) {
       if (source.sourceId <= 0) continue;
-      ComPtr<ITable> features = OpenById<ITable>(workspace, source.classId);
+      ComPtr<ITable> features = workspace->OpenTable(source.classId);
       String where = OwnershipCondition(rule, *features->Info(), caller, wanted);
       sources.push_back({source.sourceId, std::move(features), std::move(where)});
     }

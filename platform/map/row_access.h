@@ -31,7 +31,7 @@ String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, c
 // lists features, so it holds as long as none comes or goes. Empty for all rows, and for any other table.
 String GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted);
 
-// Whether the condition holds CURRENT_USER; true for one that cannot be read.
+// Whether the condition holds CURRENT_USER.
 bool NamesUser(std::string_view condition);
 // Whether callers see different rows of the layer.
 bool DependsOnCaller(IMapLayer* layer);

@@ -3,6 +3,7 @@
 #include "json/vocabulary.h"
 #include "networks/controller_object.h"
 #include "networks/making.h"
+#include "networks/topology.h"
 
 namespace kelvo {
 namespace {
@@ -81,9 +82,28 @@ int32_t Copy(IDataset* from, IWorkspace* to, const std::map<String, String>& cla
 
 }  // namespace
 
+bool IControllerDataset::IsEnabled() noexcept { return GetControl()->enabled; }
+
+ComPtr<ITopology> IControllerDataset::GetTopology() {
+  const int32_t id = Type() == DatasetType::Topology ? Id() : GetControl()->topology;
+  return id > 0 ? OpenById<ITopology>(&Owner(), id) : nullptr;
+}
+
+ComPtr<ITable> IControllerDataset::GetClass(ClassRole role) { return OpenClassOf(&Owner(), *GetControl(), role); }
+
+std::vector<ControllerClass> IControllerDataset::GetClasses() { return GetControl()->classes; }
+
+ControlPtr IControllerDataset::GetControl() { return kelvo::GetControl(&Owner(), Id()); }
+
+ClassRole IControllerDataset::RoleOf(int64_t classId) noexcept {
+  const ControlPtr control = GetControl();
+  const ControllerClass* found = control->FindClass(classId);
+  return found ? found->role : ClassRole::None;
+}
+
 ComPtr<ITable> OpenClassOf(IWorkspace* workspace, const Control& control, ClassRole role) {
   const ControllerClass* found = control.Find(role);
-  return found ? OpenById<ITable>(workspace, found->classId) : nullptr;
+  return found ? workspace->OpenTable(found->classId) : nullptr;
 }
 
 void CopyController(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) {

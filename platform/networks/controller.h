@@ -10,21 +10,25 @@
 // classes with roles. Those classes are ordinary ones, so versions, history and queries know nothing of all this.
 namespace kelvo {
 
-struct ITopology;
+class ITopology;
 
 // What the five kinds have in common. In another version it is opened by its name there.
-struct IControllerDataset : Extends<IDataset> {
+class IControllerDataset : public Object<IDataset, ClassFace<IControllerDataset>> {
+ public:
   static constexpr Guid kIids[] = {"5F636F00-4B3C-46EB-A684-C2D746357061"_guid};
 
+  using Object::Object;
+
   // True but for a topology that is switched off.
-  virtual bool IsEnabled() noexcept = 0;
+  bool IsEnabled() noexcept;
   // A fabric's own topology, a topology itself, else null.
-  virtual ComPtr<ITopology> GetTopology() = 0;
+  ComPtr<ITopology> GetTopology();
   // The first class of that role, as it stands in this version; null when there is none.
-  virtual ComPtr<ITable> GetClass(ClassRole role) = 0;
-  virtual std::vector<ControllerClass> GetClasses() = 0;
+  ComPtr<ITable> GetClass(ClassRole role);
+  std::vector<ControllerClass> GetClasses();
+  ControlPtr GetControl();
   // None for a stranger.
-  virtual ClassRole RoleOf(int64_t classId) noexcept = 0;
+  ClassRole RoleOf(int64_t classId) noexcept;
 };
 
 // The dataset of that type that controls the table, in the table's version; else null.

@@ -66,7 +66,7 @@ void MarkAllDirty(IWorkspace* workspace, const Control& control) {
   Envelope all;
   for (const ControllerClass& member : control.classes) {
     if (member.role != ClassRole::Member && !IsErrorRole(member.role)) continue;
-    all.Union(OpenById<ITable>(workspace, member.classId)->GetExtent());
+    all.Union(workspace->OpenTable(member.classId)->GetExtent());
   }
   MarkDirty(workspace, control, all);
 }

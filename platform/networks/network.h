@@ -68,7 +68,8 @@ inline constexpr int32_t kSyncGeneration = 4;
 using MayEditRow = std::function<bool(int32_t classId, int64_t objectId)>;
 
 // Edits run in the open unit of work; each is whole or absent. What is refused has a text for the client.
-struct INetwork : Extends<IControllerDataset> {
+class INetwork final : public Object<IControllerDataset, ClassFace<INetwork>> {
+ public:
   static constexpr Guid kIids[] = {
       "C34C6EE5-A130-48E7-8B1A-11D20BAB23D9"_guid, "A3B170C0-5897-462B-A9FF-87515508C489"_guid,
       "B13670B2-5805-45BF-8B45-72CCF1D359FF"_guid, "7CA3483D-1E24-48F3-8B01-B5174B75D3F1"_guid,
@@ -76,36 +77,38 @@ struct INetwork : Extends<IControllerDataset> {
       "A609E41F-E347-48F5-B3AD-12F4A9B4E46E"_guid, "366148E8-8C89-4125-8E6E-568BC7395BE1"_guid,
       "DD3788D4-7622-4EC4-9FFC-5F97673D5405"_guid, "80E027D0-DCFD-47D4-A95E-71B9FAADFEED"_guid};
 
-  virtual int32_t SchemaGeneration() noexcept = 0;
+  using Object::Object;
+
+  int32_t SchemaGeneration() noexcept;
   // From 1; 0 for a class that is no source.
-  virtual int32_t SourceIdOf(int32_t classId) noexcept = 0;
+  int32_t SourceIdOf(int32_t classId) noexcept;
 
   // Always checked: the type, both sources, no null feature id. `check` adds: both features exist in this version,
   // terminals belong to their sources, units and percent are in order, a rule allows the pair (no rules allow all).
   // A null id gets a new one, one in use fails. After a failure `failed` is the index.
-  virtual HRESULT AddAssociations(std::span<const Association> associations, bool check,
-                                  std::vector<int64_t>* objectIds, size_t* failed) noexcept = 0;
+  HRESULT AddAssociations(std::span<const Association> associations, bool check, std::vector<int64_t>* objectIds,
+                          size_t* failed) noexcept;
   // Sets what is given of ISCONTENTVISIBLE, FROMTERMINALID, TOTERMINALID and PERCENTALONG. Unknown id: E_NOT_FOUND.
-  virtual HRESULT UpdateAssociation(const Guid& id, IPropertySet* attributes) noexcept = 0;
+  HRESULT UpdateAssociation(const Guid& id, IPropertySet* attributes) noexcept;
   // The object ids of the stored ones that these name: by id, or else by type and by source, feature and terminal of
   // both ends, for connectivity in either order. E_NO_SUCH_ROW when one names none.
-  virtual HRESULT FindAssociations(std::span<const Association> associations, IdSet* objectIds) noexcept = 0;
+  HRESULT FindAssociations(std::span<const Association> associations, IdSet* objectIds) noexcept;
 
   // The feature must exist, and becomes dirty. A second one for the same feature and terminal fails.
-  virtual HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept = 0;
+  HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept;
 
   // For a row of the associations or the subnetworks that is about to be stored by other means: the checks of an add.
-  virtual HRESULT CheckRow(IRow* row) noexcept = 0;
+  HRESULT CheckRow(IRow* row) noexcept;
 
   // A row that stands for the units FIRSTUNIT to LASTUNIT becomes one row for each count. It keeps the first range; the
   // others are copies. Associations are shared out by their units, and one without units holds for every part. Edges
   // that are then bound to several parts are divided alike: E_ACCESSDENIED for one that `mayCut` refuses. Both lists
   // have all parts, in order.
-  virtual HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
-                         std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept = 0;
+  HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
+                 std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept;
   // The reverse: the ranges must join without gap or overlap. The first row stays and takes the associations.
   // Both: E_INVALIDARG for a class without units and for counts or ranges that do not fit, E_NOT_FOUND for no such row.
-  virtual HRESULT Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept = 0;
+  HRESULT Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept;
 };
 
 struct NetworkDefinition {

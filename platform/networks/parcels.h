@@ -30,10 +30,13 @@ inline constexpr std::string_view kPointId = "PointId", kLineId = "LineId", kDir
 }  // namespace parcelColumns
 
 // Records, points, connections and the adjustment classes come from GetClass. All lie in one reference.
-struct IParcelFabric : Extends<IControllerDataset> {
+class IParcelFabric final : public Object<IControllerDataset, ClassFace<IParcelFabric>> {
+ public:
   static constexpr Guid kIids[] = {
       "144C372D-5ACE-4046-BD84-2204975FCFE9"_guid, "6C1A4786-D278-427A-A630-087486D9024F"_guid,
       "4D2366B0-E2B1-4153-AC51-8695FFDEC439"_guid, "595A13BE-77EC-4494-94FF-AD421D3A97D5"_guid};
+
+  using Object::Object;
 };
 
 // Either class may be null.

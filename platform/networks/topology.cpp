@@ -23,30 +23,6 @@ constexpr Sublayer kSublayers[] = {{ClassRole::DirtyAreas, "Dirty areas"},
                                    {ClassRole::LineErrors, "Line errors"},
                                    {ClassRole::PointErrors, "Point errors"}};
 
-class Topology final : public ControllerObject<ITopology> {
- public:
-  using ControllerObject::ControllerObject;
-
-  HRESULT Validate(const Shape& area, Envelope* validated) noexcept override {
-    return Guarded([&] { AllOrNothing(Owner(), [&] { validation::Validate(this, area, validated); }); });
-  }
-
-  HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept override {
-    return GuardedOut(errors, [&] {
-      const ClassRole role = type == GeometryType::Point      ? ClassRole::PointErrors
-                             : type == GeometryType::Polyline ? ClassRole::LineErrors
-                             : type == GeometryType::Polygon  ? ClassRole::PolygonErrors
-                                                              : ClassRole::None;
-      if (role == ClassRole::None) Fail(E_INVALIDARG, "Errors are points, lines or polygons.");
-      return query<IFeatureClass>(GetClass(role));
-    });
-  }
-
-  HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept override {
-    return GuardedOut(rules, [&] { return GetControl()->rules; });
-  }
-};
-
 bool ChangesWhatRulesRead(const Control& control, const RowChange& change) {
   const TableInfoPtr info = change.table->Info();
   const auto readsSubtype = [&](const TopologyRule& rule) {
@@ -68,7 +44,7 @@ void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
 }
 
 void CheckSide(IWorkspace* workspace, int32_t classId, int32_t subtype, GeometryType wanted) {
-  const auto table = OpenById<ITable>(workspace, classId);
+  const auto table = workspace->OpenTable(classId);
   const auto features = query<IFeatureClass>(table);
   if (!features || features->ShapeType() != wanted) {
     const char* shapes = wanted == GeometryType::Point      ? "points"
@@ -83,7 +59,7 @@ void CheckSide(IWorkspace* workspace, int32_t classId, int32_t subtype, Geometry
 void AddRule(IWorkspace* workspace, IControllerDataset* topology, TopologyRule rule, Control* control) {
   ThrowIfFailed(CheckTopologyRule(workspace, rule));
   for (const int32_t classId : {rule.classId, rule.otherClassId}) {
-    if (classId > 0) TakeInClass(topology, OpenById<ITable>(workspace, classId), {}, control);
+    if (classId > 0) TakeInClass(topology, workspace->OpenTable(classId), {}, control);
   }
   rule.id = 0;
   for (const TopologyRule& present : control->rules) {
@@ -116,9 +92,28 @@ bool Define(IWorkspace* workspace, const TopologyDefinition& wanted, ComPtr<ICon
 }
 
 const KindRegistration kRegistration(
-    {.type = DatasetType::Topology, .open = OpenController<Topology>, .observe = ObserveRow, .copy = CopyController});
+    {.type = DatasetType::Topology, .open = OpenController<ITopology>, .observe = ObserveRow, .copy = CopyController});
 
 }  // namespace
+
+HRESULT ITopology::Validate(const Shape& area, Envelope* validated) noexcept {
+  return Guarded([&] { AllOrNothing(&Owner(), [&] { validation::Validate(this, area, validated); }); });
+}
+
+HRESULT ITopology::GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept {
+  return GuardedOut(errors, [&] {
+    const ClassRole role = type == GeometryType::Point      ? ClassRole::PointErrors
+                           : type == GeometryType::Polyline ? ClassRole::LineErrors
+                           : type == GeometryType::Polygon  ? ClassRole::PolygonErrors
+                                                            : ClassRole::None;
+    if (role == ClassRole::None) Fail(E_INVALIDARG, "Errors are points, lines or polygons.");
+    return query<IFeatureClass>(GetClass(role));
+  });
+}
+
+HRESULT ITopology::GetRules(std::vector<TopologyRule>* rules) noexcept {
+  return GuardedOut(rules, [&] { return GetControl()->rules; });
+}
 
 HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule) {
   return Guarded([&] {

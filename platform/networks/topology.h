@@ -11,20 +11,23 @@
 namespace kelvo {
 
 // Its extent is that of its classes and its dirty areas.
-struct ITopology : Extends<IControllerDataset> {
+class ITopology final : public Object<IControllerDataset, ClassFace<ITopology>> {
+ public:
   static constexpr Guid kIids[] = {
       "C08348E2-5AC1-4D88-A2D0-B675317BB6CD"_guid, "F619203C-E3B3-4382-8404-52F75FDBC114"_guid,
       "B65D9FEE-6D67-47FD-AC13-06BDE90A1B34"_guid, "A53B59A5-2EFC-41C4-9769-C0FAA13E62E9"_guid,
       "F309F1D6-6234-454D-A285-E7A912D900D6"_guid};
 
+  using Object::Object;
+
   // Checks the features that meet a dirty area inside `area` (empty: anywhere), each whole and against all its
   // neighbours, brings their error rows up to date and cuts the area out of the dirty areas; all or nothing. An error
   // that is found again keeps its row. `validated`, which may be null, is the area's extent. E_TOPOLOGY_DISABLED when
   // it is switched off.
-  virtual HRESULT Validate(const Shape& area, Envelope* validated) noexcept = 0;
+  HRESULT Validate(const Shape& area, Envelope* validated) noexcept;
   // Of points, polylines or polygons; else E_INVALIDARG.
-  virtual HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept = 0;
-  virtual HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept = 0;
+  HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept;
+  HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept;
 };
 
 struct TopologyDefinition {

@@ -10,7 +10,7 @@
 // missing is made: all of it or nothing. A failure's words name the place in the plan and the reason.
 namespace kelvo {
 
-struct IWorkspace;
+class IWorkspace;
 
 // In one unit of work. Gives a line for each thing that was made or changed; with none the file is untouched.
 std::vector<String> ApplyPlan(IWorkspace* workspace, std::string_view plan);

@@ -4,7 +4,7 @@
 #include "module/table_edit.h"
 
 namespace kelvo {
-struct IWorkspace;
+class IWorkspace;
 }
 
 // The rows that an edit has changed, asked for or not, as they were and as they are.

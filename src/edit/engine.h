@@ -10,7 +10,7 @@
 #include "service/edit_events.h"
 
 namespace kelvo {
-struct IWorkspace;
+class IWorkspace;
 }
 
 // The one way by which edits reach the data. The engine decides whether they may be made, opens the version, the

@@ -9,7 +9,7 @@
 
 // The ids of the rows that changed between two moments.
 namespace kelvo {
-struct ITable;
+class ITable;
 }
 
 namespace orvane {

@@ -85,7 +85,7 @@ void DivideParcelImpl(const parcels::Ledger& ledger, const parcels::DivideParams
   ProfileLog log(how.record);
   const HRESULT divided = Guarded([&] { parcels::Divide(ledger, how, [&](DivideStep step) { log.Begin(step); }); });
   log.Write();
-  if (trace) trace->Require(divided, log.Failure());
+  if (trace) trace->Step(log.Failure(), divided);
   ThrowIfFailed(divided);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "module/log.h"
+#include "sibling/method_log.h"
 
 // The parcel fabric server's lines in the log, which have codes of their own.
 namespace orvane::parcelfabric {
@@ -23,18 +23,9 @@ class MethodTrace {
   void Log(LogText text, const auto&... arguments) const {
     LogMessage(kLogEverything, m_method, LogCode::ParcelTrace, text, arguments...);
   }
-  // Logs a failure with that message and throws it.
-  void Require(HRESULT result, std::string_view message) const {
-    ThrowIfFailed(ReportHResult(m_method, result, message));
-  }
-  // The same for work that throws.
-  template <class Work>
-  auto Step(std::string_view message, Work&& work) const {
-    try {
-      return work();
-    } catch (...) {
-      Fail(ReportHResult(m_method, ResultOfException(), message));
-    }
+  // Logs the failure of a step (see Checked) with that message, and throws it.
+  auto Step(std::string_view message, auto&& step) const {
+    return Checked(step, [&](HRESULT failure) { return ReportHResult(m_method, failure, message); });
   }
 
  private:

@@ -113,7 +113,7 @@ class Runner {
       parcels::Edit(
           fabric, [&](const parcels::Ledger& ledger) { m_operation.execute(ledger, m_request.parameters, m_request); });
     });
-    m_trace.Require(executed, ErrorText(executed));
+    m_trace.Step(ErrorText(executed), executed);
     m_trace.Log("%s succeeded", m_operation.name);
   }
 

@@ -12,14 +12,14 @@ String MethodName(std::string_view name) { return Format("ParcelFabricUtil::Mult
 
 ComPtr<IVersion> FindEditVersion(const MethodTrace& trace, IWorkspace* workspace, std::string_view name) {
   const auto published = query<IVersion>(workspace);
-  if (!published) trace.Require(E_UNEXPECTED, "Cannot obtain version from the workspace");
+  if (!published) trace.Step("Cannot obtain version from the workspace", E_UNEXPECTED);
   const VersionInfo info = trace.Step("Cannot obtain current version name", [&] { return published->GetInfo(); });
   trace.Log("Published version: %s, edit version: %s", info.name, name);
   return trace.Step("Cannot find version", [&] { return published->FindVersion(name); });
 }
 
 void Resume(const MethodTrace& trace, const ServerSideSession& session, std::string_view sessionId) {
-  if (!session) trace.Require(E_NOT_BRANCH_VERSIONED, "Not branch versioning");
+  if (!session) trace.Step("Not branch versioning", E_NOT_BRANCH_VERSIONED);
   const std::optional<Guid> id = GuidOf(sessionId);
   const HRESULT resumed = id ? Guarded([&] { session->Resume(*id, true); }) : E_INVALIDARG;
   if (Failed(ReportHResult(trace.Method(), resumed, "Resume service side session failure")))
@@ -51,7 +51,7 @@ void MultiBranchTransaction::StartTransaction(std::string_view gdbVersion, std::
   if (usePreviousEditMoment) {
     trace.Step("Failed to ContinuePreviousEditOperation", [&] { m_session->ContinueOperation(); });
   }
-  m_edit.emplace(version, [&](HRESULT result, std::string_view line) { trace.Require(result, line); });
+  m_edit.emplace(version, [&](HRESULT result, std::string_view line) { trace.Step(line, result); });
   trace.Log("Starting multiuser editing succeeded.");
   trace.Log("Starting edit operation succeeded.");
 }
@@ -64,7 +64,7 @@ Moment MultiBranchTransaction::GetCurrentMoment() const {
 void MultiBranchTransaction::CommitTransaction() {
   const MethodTrace trace(MethodName("CommitTransaction"));
   m_edit.value().Commit([&](HRESULT result, std::string_view line) {
-    trace.Require(result, line.starts_with("StopEditing") ? "StopEditing(VARIANT_TRUE) failure" : line);
+    trace.Step(line.starts_with("StopEditing") ? "StopEditing(VARIANT_TRUE) failure" : line, result);
   });
   m_edit.reset();
   trace.Log("Stopping edit operation succeeded.");

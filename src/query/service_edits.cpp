@@ -30,14 +30,14 @@ class EditedRowReader {
   explicit EditedRowReader(int32_t budget) : m_budget(budget) {}
 
   // False when the budget is too small.
-  bool Read(const GraphicFeatureLayer& layer, IEditedDataset* dataset) {
+  bool Read(const GraphicFeatureLayer& layer, ITable& table) {
     m_query = PrepareQuery(layer, {RequestOfCaller({}, -1)}, {.needsCriteria = false});
     const QueryFilter& visible = m_query.filter->Value();
     const ExpressionPtr condition = ParseSql(visible.where.Text(), SqlKind::Where, m_query.table->Info()->fields);
     m_condition = InZone(condition, visible.dates);
-    if (!Take(nullptr, dataset->GetInserted())) return false;
-    const kelvo::EditedRows updated = dataset->GetUpdated();
-    return Take(updated.original, updated.current) && Take(dataset->GetDeleted(), nullptr);
+    if (!Take(nullptr, GetEditedRows(table, Change::Insert).current)) return false;
+    const kelvo::EditedRows updated = GetEditedRows(table, Change::Update);
+    return Take(updated.original, updated.current) && Take(GetEditedRows(table, Change::Delete).original, nullptr);
   }
 
   const EditedRows& Rows() const { return m_rows; }
@@ -142,11 +142,11 @@ ComPtr<IJSONObject> GetEditedFeatures(GraphicOrvane& service, IDataset* dataset,
   exceeded = false;
   const GraphicFeatureLayer* layer = service.layers.GetLayer(GetLayerIdOfDataset(service, dataset));
   if (!layer) Fail(E_INVALIDARG);
-  const auto edited = query<IEditedDataset>(dataset);
-  if (!edited) Fail(E_POINTER);
+  const auto table = query<ITable>(dataset);
+  if (!table || table->Info()->registration == Registration::NotVersioned) Fail(E_POINTER);
 
   EditedRowReader reader(budget);
-  exceeded = !reader.Read(*layer, edited);
+  exceeded = !reader.Read(*layer, *table);
   budget = reader.Budget();
   if (exceeded || reader.Rows().IsEmpty()) return nullptr;
   return ParseJSON(WrittenFeatures(service, *layer, reader.Rows(), reference, multipatchOption));

@@ -21,11 +21,11 @@ void RefuseOthersRows(const GraphicFeatureLayer& layer, ICursor* rows) {
   }
 }
 
-void RefuseEditsInLayer(const GraphicFeatureLayer& layer, IEditedDataset* edits) {
+void RefuseEditsInLayer(const GraphicFeatureLayer& layer, ITable& table) {
   const RowAccess update = GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Update);
   const RowAccess remove = GetRowAccess(layer.source.mapLayer, CurrentCaller(), Access::Delete);
-  if (!update.ownership.empty()) RefuseOthersRows(layer, edits->GetUpdated().original);
-  if (!remove.ownership.empty()) RefuseOthersRows(layer, edits->GetDeleted());
+  if (!update.ownership.empty()) RefuseOthersRows(layer, GetEditedRows(table, Change::Update).original);
+  if (!remove.ownership.empty()) RefuseOthersRows(layer, GetEditedRows(table, Change::Delete).original);
 }
 
 }  // namespace
@@ -59,10 +59,10 @@ void RefuseEditsOfOthersRows(const SiblingServer& server, IVersion* version) {
   if (CurrentCaller().isOwner) return;
   const std::vector<ComPtr<IDataset>> edited = version->GetEditedDatasets();
   for (const ComPtr<IDataset>& dataset : edited) {
-    const auto edits = query<IEditedDataset>(dataset);
+    const auto table = query<ITable>(dataset);
     for (const int32_t layerId : server.Tables().LayerIdsOf(dataset->Name())) {
       const GraphicFeatureLayer* layer = FindServedLayer(server.Map(), layerId);
-      if (layer && edits) RefuseEditsInLayer(*layer, edits);
+      if (layer && table) RefuseEditsInLayer(*layer, *table);
     }
   }
 }

@@ -47,11 +47,11 @@ WebhookEditEvents CollectEvents(const SiblingServer& server, IVersion* version) 
   const std::vector<ComPtr<IDataset>> edited = version->GetEditedDatasets();
   WebhookEditEvents events;
   for (const ComPtr<IDataset>& dataset : edited) {
-    const auto edits = query<IEditedDataset>(dataset);
-    if (!edits || server.Tables().LayerIdsOf(dataset->Name()).empty()) continue;
-    if (edits->GetInserted()) events.SetEventBit(kRowsCreated);
-    if (edits->GetUpdated().current) events.SetEventBit(kRowsChanged);
-    if (edits->GetDeleted()) events.SetEventBit(kRowsDeleted);
+    const auto table = query<ITable>(dataset);
+    if (!table || server.Tables().LayerIdsOf(dataset->Name()).empty()) continue;
+    if (GetEditedRows(*table, Change::Insert).current) events.SetEventBit(kRowsCreated);
+    if (GetEditedRows(*table, Change::Update).current) events.SetEventBit(kRowsChanged);
+    if (GetEditedRows(*table, Change::Delete).original) events.SetEventBit(kRowsDeleted);
   }
   return events;
 }

@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "geodatabase/edits.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 #include "version_helpers.h"
 
 namespace kelvo::test {
@@ -16,7 +16,7 @@ namespace {
 constexpr int kRows = 6000;
 
 int64_t StepsOf(IWorkspace* workspace, const std::function<void()>& work) {
-  sqlite3* connection = Workspace::From(workspace)->GetStore().Connection().Handle();
+  sqlite3* connection = workspace->GetStore().Connection().Handle();
   int64_t steps = 0;
   const auto count = [](void* counter) { return ++*static_cast<int64_t*>(counter), 0; };
   sqlite3_progress_handler(connection, 1, count, &steps);
@@ -80,7 +80,7 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
          EditTracker tracker(plan.workspace);
          tracker.Start();
          Update(planned, 12, {{"b", 2}});
-         EXPECT_TRUE(query<IEditedDataset>(planned)->GetUpdated().original);
+         EXPECT_TRUE(GetEditedRows(*planned, Change::Update).original);
        }},
       {"restore", [&] { RestoreRows(planned, {8}); }},
       {"reconcile",

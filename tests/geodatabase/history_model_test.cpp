@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "geodatabase/history/image_index.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 #include "support/gdal.h"
 #include "support/plans.h"
 #include "support/seed.h"
@@ -236,7 +236,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
 
   // As in a long history. What comes later is searched without the index.
   void IndexThePast() {
-    SqliteConnection& connection = Workspace::From(m_file.Get())->GetStore().Connection();
+    SqliteConnection& connection = m_file->GetStore().Connection();
     EditGuard guard(m_file.Get());
     guard.Start();
     history::IndexPast(connection, history::ClassHistory::Read(connection, Default().table->Id()));

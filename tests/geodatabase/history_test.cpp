@@ -297,7 +297,7 @@ TEST(History, ASearchInABranchGoesOnWhileOtherStatesAreOpenedAndWritten) {
 std::vector<String> EditedNames(const Branch& branch) {
   const std::vector<ComPtr<IDataset>> datasets = branch->GetEditedDatasets();
   std::vector<String> names;
-  for (const auto& dataset : datasets) names.push_back(dataset->Name() + (query<IEditedDataset>(dataset) ? "" : "?"));
+  for (const auto& dataset : datasets) names.push_back(dataset->Name());
   return names;
 }
 
@@ -330,13 +330,13 @@ TEST_P(HistoryOfRows, EditedDatasetsAreTheNetChangesOfThisRequestBeforeAndAfterT
     Insert(branch.Open("log"), {});
 
     const auto expectEdits = [&] {
-      EXPECT_THAT(EditedNames(branch), ElementsAre("log?", "wells"));
-      const auto edited = query<IEditedDataset>(wells);
-      EXPECT_THAT(Rows(edited->GetInserted(), "name"), ElementsAre("new"));
-      const EditedRows updated = edited->GetUpdated();
+      EXPECT_THAT(EditedNames(branch), ElementsAre("log", "wells"));
+      EXPECT_FALSE(GetEditedRows(*branch.Open("log"), Change::Insert).current);
+      EXPECT_THAT(Rows(GetEditedRows(*wells, Change::Insert).current, "name"), ElementsAre("new"));
+      const EditedRows updated = GetEditedRows(*wells, Change::Update);
       EXPECT_THAT(Rows(updated.original, "name"), ElementsAre("twice", "before the request"));
       EXPECT_THAT(Rows(updated.current, "name"), ElementsAre("second", "in the request"));
-      EXPECT_THAT(Rows(edited->GetDeleted(), "name"), ElementsAre("deleted"));
+      EXPECT_THAT(Rows(GetEditedRows(*wells, Change::Delete).original, "name"), ElementsAre("deleted"));
     };
     expectEdits();
     work->Stop(true);
@@ -348,7 +348,7 @@ TEST_P(HistoryOfRows, EditedDatasetsAreTheNetChangesOfThisRequestBeforeAndAfterT
     Insert(wells, {});
     work->Stop(false);
     EXPECT_THAT(EditedNames(branch), IsEmpty());
-    EXPECT_FALSE(query<IEditedDataset>(wells)->GetInserted());
+    EXPECT_FALSE(GetEditedRows(*wells, Change::Insert).current);
   }
 }
 

@@ -293,7 +293,9 @@ TEST(FeatureDataset, HoldsClassesOfItsReference) {
 TEST(DatasetKind, OpensWhatIsMadeOfItsTypeOnceItIsRegistered) {
   DatasetKind kind;
   kind.type = static_cast<DatasetType>(1000);
-  kind.open = [](IWorkspace* workspace, int32_t) { return workspace->OpenDataset(DatasetType::Table, "errors"); };
+  kind.open = [](IWorkspace& workspace, const DatasetEntryPtr&) {
+    return workspace.OpenDataset(DatasetType::Table, "errors");
+  };
   TestGeodatabase database;
   database.Create(Class("errors"));
   EXPECT_EQ(Guarded([&] { database->CreateDataset(kind.type, "net", 0, nullptr); }), E_DATASET_TYPE);

@@ -6,7 +6,7 @@
 
 #include "base/deadline.h"
 #include "com/error_info.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/work.h"
 #include "support/geodatabase.h"
 
@@ -177,7 +177,7 @@ TEST_F(UnitOfWorkTest, NothingIsSavedAfterSqliteHasUndoneTheTransaction) {
 
 TEST_F(UnitOfWorkTest, AFullDiskFailsTheUnitAndLeavesTheFileFitForTheNext) {
   const auto notes = town.Create(Class("notes").Text("text").History(Registration::ArchivingOnly));
-  SqliteConnection& connection = Workspace::From(town.Get())->GetStore().Connection();
+  SqliteConnection& connection = town->GetStore().Connection();
   // SQLite raises the limit to what the file has.
   connection.Execute("PRAGMA max_page_count = 1");
   {

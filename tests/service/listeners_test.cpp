@@ -50,7 +50,7 @@ TEST_F(ListenersTest, ASinkHearsEachRowOnceAndCannotStopAnEdit) {
   const ComPtr<IConnectionPoint> point = PointOf(&service.Service());
   const auto listener = Make<Listener>();
   uint32_t cookie = 0;
-  EXPECT_EQ(point->Advise(visits, &cookie), CONNECT_E_CANNOTCONNECT);
+  EXPECT_EQ(point->Advise(AsUnknown(visits), &cookie), CONNECT_E_CANNOTCONNECT);
   ASSERT_OK(point->Advise(listener, &cookie));
   service.Ask("layers/0", "addFeatures", kAdd);
   service.Ask("layers/1", "deleteFeatures", R"({"objectIds": "1"})");

@@ -24,7 +24,7 @@ std::vector<int> StampsOf(const TableInfo& info) {
 
 }  // namespace
 
-ColumnMerge::ColumnMerge(Table& table, const ClassHistory& history)
+ColumnMerge::ColumnMerge(ITable& table, const ClassHistory& history)
     : m_table(table),
       m_entry(table.Entry()),
       m_layout(RowLayout::Of(m_entry)),
@@ -45,7 +45,7 @@ RowValues ColumnMerge::Read(int64_t image) {
 
 bool ColumnMerge::IsDerived(int field, const Cell* row) const {
   const TableInfo& info = *m_entry->table;
-  if (IsMaintained(info, field) || std::ranges::count(m_generated, field) > 0) return true;
+  if (info.IsMaintained(field) || std::ranges::count(m_generated, field) > 0) return true;
   return std::ranges::any_of(info.rules, [&](const AttributeRule& rule) {
     return rule.enabled && rule.kind == RuleKind::Calculation && rule.field == field && (rule.events & kOnUpdate) &&
            AppliesTo(rule, info, row);
@@ -63,7 +63,7 @@ MergeResult ColumnMerge::Run(const RowSides& row) {
     if (CompareCells(mine[field], base[field]) != 0) {
       own.push_back(field);
       if (CompareCells(theirs[field], base[field]) != 0) contested.push_back(field);
-    } else if (!IsMaintained(*m_entry->table, field)) {
+    } else if (!m_entry->table->IsMaintained(field)) {
       merged.cells[field] = theirs[field];
       merged.origins[field] = RowEdit::Origin::Given;
       takesAny = true;

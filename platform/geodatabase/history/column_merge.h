@@ -2,7 +2,8 @@
 
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/store/row_values.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 // Brings the two sides of a row together column by column. Functions throw.
 namespace kelvo::history {
@@ -21,7 +22,7 @@ enum class MergeResult {
 class ColumnMerge {
  public:
   // `table` is opened in the branch, which has the rows as it changed them.
-  ColumnMerge(Table& table, const ClassHistory& history);
+  ColumnMerge(ITable& table, const ClassHistory& history);
 
   MergeResult Run(const RowSides& row);
 
@@ -30,7 +31,7 @@ class ColumnMerge {
   // What the geodatabase works out again itself for each edit.
   bool IsDerived(int field, const Cell* row) const;
 
-  Table& m_table;
+  ITable& m_table;
   const DatasetEntryPtr m_entry;
   const RowLayoutPtr m_layout;
   std::vector<int> m_stamps, m_generated;  // positions, -1 for none

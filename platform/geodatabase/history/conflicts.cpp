@@ -2,11 +2,12 @@
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/merging.h"
-#include "geodatabase/history/opened_table.h"
 #include "geodatabase/history/parts.h"
 #include "geodatabase/row_lineage.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/observers.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace history {
@@ -16,11 +17,11 @@ namespace {
 const String kOfLastReconcile =
     " WHERE version = ?1 AND found = (SELECT max(since) FROM kelvo_ancestor WHERE version = ?1)";
 
-int64_t VersionOf(Table& table) { return VersionOfRows(*table.Info(), table.Owner().State()); }
+int64_t VersionOf(ITable& table) { return VersionOfRows(*table.Info(), table.Owner().State()); }
 
 // Whoever may write the version may mark its conflicts. Gives the number of those that `where` names.
 template <class... Values>
-int64_t MarkConflicts(Table& table, const String& assignments, const String& where, const Values&... values) {
+int64_t MarkConflicts(ITable& table, const String& assignments, const String& where, const Values&... values) {
   if (VersionOf(table) == 0) return 0;
   Store& store = table.GetStore();
   AtomicChange change(store);
@@ -65,7 +66,7 @@ IdSet EndOwnImages(HistoryState& state, const ClassHistory& history, int64_t ver
 
 IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds) {
   IdSet restored;
-  const ComPtr<Table> table = state.store.At({.branch = version})->OpenTable(history.id);
+  const ComPtr<ITable> table = state.store.At({.branch = version})->OpenTable(history.id);
   ObserveAround(*table, objectIds, [&] { restored = EndOwnImages(state, history, version, objectIds); });
   return restored;
 }
@@ -99,12 +100,11 @@ bool HasConflicts(SqliteConnection& connection, int64_t version, bool onlyUninsp
 using namespace history;
 
 std::optional<Conflict> GetConflict(ITable* table, int64_t objectId) {
-  Table& own = OwnTable(table);
-  if (VersionOf(own) == 0) return std::nullopt;
+  if (VersionOf(*table) == 0) return std::nullopt;
   SqliteStatement row(
-      own.GetStore().Connection(),
+      table->GetStore().Connection(),
       "SELECT category, inspected, note FROM kelvo_conflict" + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
-      VersionOf(own), own.Id(), objectId);
+      VersionOf(*table), table->Id(), objectId);
   if (!row.Next()) return std::nullopt;
   return Conflict{static_cast<ConflictCategory>(row.Integer(0)), row.Integer(1) != 0, String(row.Text(2))};
 }
@@ -112,38 +112,40 @@ std::optional<Conflict> GetConflict(ITable* table, int64_t objectId) {
 // The reconcile has ended the image that the version had. What it has only found among the parts of other rows, it has
 // seen as of the reconcile before.
 std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId) {
-  Table& own = OwnTable(table);
-  if (VersionOf(own) == 0) return std::nullopt;
-  SqliteStatement row(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+  if (VersionOf(*table) == 0) return std::nullopt;
+  Store& store = table->GetStore();
+  const ClassHistoryPtr history = store.History().State().HistoryOf(table->Id());
+  SqliteStatement row(store.Connection(),
+                      history->Sql(R"(
       SELECT coalesce(
         (SELECT h_base FROM $H WHERE fid = ?3 AND h_version = ?1 AND h_to = found AND h_from < found AND h_own),
         (SELECT moment FROM kelvo_ancestor WHERE version = ?1 AND since < found ORDER BY since DESC LIMIT 1))
-      FROM kelvo_conflict)") + kOfLastReconcile + " AND class = ?2 AND fid = ?3",
-                      VersionOf(own), own.Id(), objectId);
+      FROM kelvo_conflict)") +
+                          kOfLastReconcile + " AND class = ?2 AND fid = ?3",
+                      VersionOf(*table), table->Id(), objectId);
   return row.Next() ? std::optional(row.Integer(0)) : std::nullopt;
 }
 
 void SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note) {
-  if (!MarkConflicts(OwnTable(table), "inspected = ?4, note = ?5", "class = ?2 AND fid = ?3", objectId, inspected,
+  if (!MarkConflicts(*table, "inspected = ?4, note = ?5", "class = ?2 AND fid = ?3", objectId, inspected,
                      String(note))) {
     Fail(E_NO_CONFLICT, Format("Row %d of %s has no conflict.", objectId, table->Name()));
   }
 }
 
 void SetAllInspected(ITable* table, bool inspected) {
-  MarkConflicts(OwnTable(table), "inspected = ?3", "class = ?2", inspected);
+  MarkConflicts(*table, "inspected = ?3", "class = ?2", inspected);
 }
 
 void RestoreRows(ITable* table, const IdSet& objectIds) {
-  Table& own = OwnTable(table);
-  const int64_t version = VersionOf(own);
+  const int64_t version = VersionOf(*table);
   if (version == 0) return;
-  HistoryState& state = own.GetStore().History().State();
+  HistoryState& state = table->GetStore().History().State();
   AtomicChange change(state.store);
   change.Start();
-  state.store.History().CheckWrite(own.Owner().State());
+  state.store.History().CheckWrite(table->Owner().State());
   state.BeginWriting(version);
-  RestoreWithParts(state, version, own.Id(), objectIds);
+  RestoreWithParts(state, version, table->Id(), objectIds);
   change.Commit();
 }
 

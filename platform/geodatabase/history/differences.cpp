@@ -2,8 +2,9 @@
 
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
-#include "geodatabase/history/opened_table.h"
 #include "geodatabase/row_lineage.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace history {
@@ -45,7 +46,7 @@ String ChangesOfBranch(const ClassHistory& history, const String& version, const
                       {"to", to}});
 }
 
-ImagePairs ReadDifferences(Table& table, Moment from, Moment to) {
+ImagePairs ReadDifferences(ITable& table, Moment from, Moment to) {
   const TableInfoPtr info = table.Info();
   if (info->registration != Registration::ArchivingOnly && info->registration != Registration::BranchVersioned) {
     Fail(E_NOTIMPL, Format("%s does not track its changes.", info->name));
@@ -60,7 +61,7 @@ ImagePairs ReadDifferences(Table& table, Moment from, Moment to) {
 }
 
 // The ids of the rows that are there on that side, and meet the filter.
-IdSet RowsMeeting(Table& table, const QueryFilter& filter, ImagePairs pairs, int64_t ImagePair::*side) {
+IdSet RowsMeeting(ITable& table, const QueryFilter& filter, ImagePairs pairs, int64_t ImagePair::*side) {
   const Change absent = side == &ImagePair::before ? Change::Insert : Change::Delete;
   std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind == absent; });
   for (ImagePair& pair : pairs) pair.after = pair.*side;
@@ -70,7 +71,7 @@ IdSet RowsMeeting(Table& table, const QueryFilter& filter, ImagePairs pairs, int
   return ids;
 }
 
-ImagePairs SeenThrough(Table& table, const QueryFilter& filter, const ImagePairs& pairs) {
+ImagePairs SeenThrough(ITable& table, const QueryFilter& filter, const ImagePairs& pairs) {
   const IdSet were = RowsMeeting(table, filter, pairs, &ImagePair::before);
   const IdSet are = RowsMeeting(table, filter, pairs, &ImagePair::after);
   ImagePairs seen;
@@ -160,18 +161,17 @@ using namespace history;
 
 ComPtr<IDifferenceCursor> OpenDifferences(ITable* table, Change kind, Moment from, Moment to, const QueryFilter* filter,
                                           Filtering filtering) {
-  Table& own = OwnTable(table);
-  ImagePairs pairs = ReadDifferences(own, from, to);
-  if (filter && filtering == Filtering::AsView) pairs = SeenThrough(own, *filter, pairs);
+  ImagePairs pairs = ReadDifferences(*table, from, to);
+  if (filter && filtering == Filtering::AsView) pairs = SeenThrough(*table, *filter, pairs);
   std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
-  if (filter && filtering == Filtering::OfResult) KeepMatching(own, *filter, &pairs);
-  ComPtr<ICursor> before = kind == Change::Insert ? nullptr : OpenImages(own, pairs, &ImagePair::before, filter);
-  return Make<DifferenceCursor>(OpenImages(own, std::move(pairs), &ImagePair::after, filter), std::move(before));
+  if (filter && filtering == Filtering::OfResult) KeepMatching(*table, *filter, &pairs);
+  ComPtr<ICursor> before = kind == Change::Insert ? nullptr : OpenImages(*table, pairs, &ImagePair::before, filter);
+  return Make<DifferenceCursor>(OpenImages(*table, std::move(pairs), &ImagePair::after, filter), std::move(before));
 }
 
 DifferenceIds GetDifferenceIds(ITable* table, Moment from, Moment to) {
   DifferenceIds ids;
-  for (const ImagePair& pair : ReadDifferences(OwnTable(table), from, to)) {
+  for (const ImagePair& pair : ReadDifferences(*table, from, to)) {
     (pair.kind == Change::Insert   ? ids.inserts
      : pair.kind == Change::Update ? ids.updates
                                    : ids.deletes)
@@ -182,13 +182,14 @@ DifferenceIds GetDifferenceIds(ITable* table, Moment from, Moment to) {
 
 IdSet GetRowsAddedWith(ITable* table, int64_t objectId, Moment since) {
   IdSet ids;
-  Table& own = OwnTable(table);
-  if (own.Info()->registration == Registration::NotVersioned) return ids;
-  SqliteStatement rows(own.GetStore().Connection(), own.GetStore().History().State().HistoryOf(own.Id())->Sql(R"(
+  if (table->Info()->registration == Registration::NotVersioned) return ids;
+  Store& store = table->GetStore();
+  const ClassHistoryPtr history = store.History().State().HistoryOf(table->Id());
+  SqliteStatement rows(store.Connection(), history->Sql(R"(
       SELECT n.fid FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
       WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > max(?3, 0) AND n.fid <> ?1
         AND NOT EXISTS (SELECT 1 FROM $H p WHERE p.fid = n.fid AND p.h_id < n.h_id))"),
-                       objectId, VersionOfRows(*own.Info(), own.Owner().State()), since);
+                       objectId, VersionOfRows(*table->Info(), table->Owner().State()), since);
   while (rows.Next()) ids.Add(rows.Integer(0));
   return ids;
 }

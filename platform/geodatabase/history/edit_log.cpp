@@ -6,7 +6,8 @@
 #include "geodatabase/edits.h"
 #include "geodatabase/history/differences.h"
 #include "geodatabase/history/history_state.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
@@ -21,7 +22,7 @@ int64_t LastImage(HistoryState& state, int32_t dataset) {
   return QueryNumber(state.store.Connection(), "SELECT max(h_id) FROM " + ImagesOf(dataset));
 }
 
-const EditLog* LogOf(Workspace& version) {
+const EditLog* LogOf(IWorkspace& version) {
   const std::vector<EditLog*>& logs = version.GetStore().History().State().editLogs;
   const auto found = std::find_if(logs.rbegin(), logs.rend(),
                                   [&](const EditLog* log) { return log->version == version.State().branch; });
@@ -30,7 +31,7 @@ const EditLog* LogOf(Workspace& version) {
 
 // The original of a row is the image that its first edit ended; in a branch that had none, DEFAULT's. A first
 // image is written along with an edit, and is none itself.
-ImagePairs ReadEdits(Table& table, const EditLog& log) {
+ImagePairs ReadEdits(ITable& table, const EditLog& log) {
   const TableInfoPtr info = table.Info();
   String stretches;
   for (const EditLog::Stretch& stretch : log.stretches) {
@@ -84,7 +85,7 @@ void EditLog::UnitEnded(bool saved) noexcept {
   for (Stretch& stretch : stretches) stretch.isSaved = true;
 }
 
-std::vector<ComPtr<IDataset>> GetEditedDatasets(Workspace& version) {
+std::vector<ComPtr<IDataset>> GetEditedDatasets(IWorkspace& version) {
   std::vector<ComPtr<IDataset>> edited;
   const EditLog* log = LogOf(version);
   if (!log) return edited;
@@ -93,14 +94,14 @@ std::vector<ComPtr<IDataset>> GetEditedDatasets(Workspace& version) {
     if (const auto entry = version.GetStore().GetCatalogue()->Find(stretch.dataset)) written[entry->name] = entry->id;
   }
   for (const auto& [name, id] : written) {
-    const ComPtr<Table> table = version.OpenTable(id);
+    const ComPtr<ITable> table = version.OpenTable(id);
     const bool hasHistory = table->Info()->registration != Registration::NotVersioned;
     if (!hasHistory || !ReadEdits(*table, *log).empty()) edited.push_back(table);
   }
   return edited;
 }
 
-EditedRows GetEditedRows(Table& table, Change kind) {
+EditedRows GetEditedRows(ITable& table, Change kind) {
   const EditLog* log = LogOf(table.Owner());
   ImagePairs pairs = log ? ReadEdits(table, *log) : ImagePairs();
   std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind != kind; });
@@ -114,17 +115,16 @@ EditedRows GetEditedRows(Table& table, Change kind) {
 EditTracker::EditTracker(IWorkspace* version) : m_version(version) {}
 
 EditTracker::~EditTracker() {
-  if (m_log) std::erase(Workspace::From(m_version)->GetStore().History().State().editLogs, m_log.get());
+  if (m_log) std::erase(m_version->GetStore().History().State().editLogs, m_log.get());
 }
 
 void EditTracker::Start() {
   // A file without versions has nobody who could be asked.
-  Workspace* version = Workspace::From(m_version);
-  if (!version || !version->HasCatalogue()) return;
+  if (!m_version || !m_version->HasCatalogue()) return;
   if (!m_log) {
     m_log = std::make_shared<EditLog>();
-    m_log->version = version->State().branch;
-    version->GetStore().History().State().editLogs.push_back(m_log.get());
+    m_log->version = m_version->State().branch;
+    m_version->GetStore().History().State().editLogs.push_back(m_log.get());
   }
   m_log->stretches.clear();
 }

@@ -7,11 +7,9 @@
 // Notes which classes a request has edited, so that their rows can be listed afterwards.
 namespace kelvo {
 
-class Table;
-class Workspace;
-struct EditedRows;
+class IDataset;
+class IWorkspace;
 struct HistoryState;
-struct IDataset;
 
 // What an EditTracker has seen of one version. Nobody else writes during a unit of work, so the images that it wrote
 // into a class are one stretch of running numbers.
@@ -35,8 +33,6 @@ struct EditLog {
 };
 
 // IVersion::GetEditedDatasets.
-std::vector<ComPtr<IDataset>> GetEditedDatasets(Workspace& version);
-// IEditedDataset. Both are null when there are none.
-EditedRows GetEditedRows(Table& table, Change kind);
+std::vector<ComPtr<IDataset>> GetEditedDatasets(IWorkspace& version);
 
 }  // namespace kelvo

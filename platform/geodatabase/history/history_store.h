@@ -11,8 +11,8 @@
 
 namespace kelvo {
 
+class IWorkspace;
 class Store;
-class Workspace;
 struct DatasetEntry;
 struct HistoryState;
 struct TableInfo;
@@ -86,6 +86,6 @@ class HistoryStore {
 };
 
 // Every workspace object of a store is made here, so that it answers the interfaces of versions.
-ComPtr<Workspace> MakeWorkspaceObject(std::shared_ptr<Store> store, const RowState& state);
+ComPtr<IWorkspace> MakeWorkspaceObject(std::shared_ptr<Store> store, const RowState& state);
 
 }  // namespace kelvo

@@ -4,7 +4,8 @@
 
 #include "geodatabase/each_row.h"
 #include "geodatabase/history/history_state.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 
@@ -89,7 +90,7 @@ class ImageCursor : public Object<ICursor> {
 };
 
 // The filter's search among the images, ascending by object id.
-ComPtr<ICursor> Search(Table& table, const ImageSet& images, QueryFilter filter, bool recycling) {
+ComPtr<ICursor> Search(ITable& table, const ImageSet& images, QueryFilter filter, bool recycling) {
   IdSet ids;
   for (const ImagePair& pair : images.Pairs()) {
     if (!filter.ids || filter.ids->Contains(pair.objectId)) ids.Add(pair.objectId);
@@ -103,7 +104,7 @@ ComPtr<ICursor> Search(Table& table, const ImageSet& images, QueryFilter filter,
 
 }  // namespace
 
-ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*side, const QueryFilter* form) {
+ComPtr<ICursor> OpenImages(ITable& table, ImagePairs pairs, int64_t ImagePair::*side, const QueryFilter* form) {
   QueryFilter filter;
   if (form) {
     filter.subFields = form->subFields;
@@ -114,7 +115,7 @@ ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*s
   return Make<ImageCursor>(std::move(images), std::move(rows));
 }
 
-void KeepMatching(Table& table, const QueryFilter& filter, ImagePairs* pairs) {
+void KeepMatching(ITable& table, const QueryFilter& filter, ImagePairs* pairs) {
   const ImageSet images(table.GetStore(), *pairs, &ImagePair::after);
   const TableInfoPtr info = table.Info();
   QueryFilter idsOnly = filter;

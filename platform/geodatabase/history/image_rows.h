@@ -8,8 +8,8 @@
 // Images of the history table, read as rows of their class.
 namespace kelvo {
 
+class ITable;
 class Store;
-class Table;
 struct ICursor;
 
 // One changed row and the numbers of its two images. `before` is 0 for an insert; `after` of a delete is the image
@@ -49,9 +49,10 @@ namespace history {
 
 // One side of the pairs as rows of the table, in their order. Of `form`, which may be null, only the fields and the
 // output reference count. An image that an undo takes away meanwhile fails the cursor.
-ComPtr<ICursor> OpenImages(Table& table, ImagePairs pairs, int64_t ImagePair::*side, const QueryFilter* form = nullptr);
+ComPtr<ICursor> OpenImages(ITable& table, ImagePairs pairs, int64_t ImagePair::*side,
+                           const QueryFilter* form = nullptr);
 // Keeps the pairs whose image `after` meets the filter.
-void KeepMatching(Table& table, const QueryFilter& filter, ImagePairs* pairs);
+void KeepMatching(ITable& table, const QueryFilter& filter, ImagePairs* pairs);
 
 }  // namespace history
 }  // namespace kelvo

@@ -1,15 +1,9 @@
-#include "geodatabase/history/opened_table.h"
-
 #include "base/text.h"
 #include "geodatabase/history/version_table.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
-
-Table& history::OwnTable(ITable* table) {
-  Table* own = Table::From(table);
-  if (!own) Fail(table ? E_NOINTERFACE : E_POINTER, "A table of a geodatabase is needed.");
-  return *own;
-}
 
 using namespace history;
 
@@ -36,12 +30,12 @@ void CheckHistoryReaches(const TableInfo& info, const RowState& state) {
 }  // namespace
 
 ComPtr<ITable> OpenTableAt(ITable* table, std::string_view version, Moment moment) {
-  Table& own = OwnTable(table);
-  const RowState state{.branch = version.empty() ? own.Owner().State().branch : BranchNamed(own.GetStore(), version),
-                       .moment = moment > 0 ? moment : -1};
-  if (state == own.Owner().State()) return table;
-  if (state.IsPast()) CheckHistoryReaches(*own.Info(), state);
-  return own.GetStore().At(state)->OpenTable(own.Id());
+  const RowState state{
+      .branch = version.empty() ? table->Owner().State().branch : BranchNamed(table->GetStore(), version),
+      .moment = moment > 0 ? moment : -1};
+  if (state == table->Owner().State()) return table;
+  if (state.IsPast()) CheckHistoryReaches(*table->Info(), state);
+  return table->GetStore().At(state)->OpenTable(table->Id());
 }
 
 }  // namespace kelvo

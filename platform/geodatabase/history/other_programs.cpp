@@ -164,7 +164,7 @@ class ClassFollower {
 
   HistoryState& m_state;
   DatasetEntryPtr m_entry;
-  ComPtr<Table> m_table;
+  ComPtr<ITable> m_table;
   std::shared_ptr<const WritePlan> m_plan;
   ImagePairs m_pairs;
   std::map<int64_t, RowValues> m_notes;  // the keys of deleted rows

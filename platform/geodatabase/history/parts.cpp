@@ -6,7 +6,8 @@
 #include "geodatabase/history/part_links.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/observers.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo::history {
 namespace {
@@ -93,7 +94,7 @@ class Families {
     DeletePartsOfGoneWholes();
     // What a restore brings together may have been divided meanwhile.
     for (const auto& [restored, ids] : m_restored) {
-      const ComPtr<Table> table = m_state.store.At({.branch = m_version})->OpenTable(restored);
+      const ComPtr<ITable> table = m_state.store.At({.branch = m_version})->OpenTable(restored);
       if (!table->Entry()->controllers.empty()) ShowAgain(*table, ids);
     }
   }

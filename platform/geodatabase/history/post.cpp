@@ -5,10 +5,11 @@
 #include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
-#include "geodatabase/history/opened_table.h"
 #include "geodatabase/history/parts.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geometry/stored.h"
 
 namespace kelvo {
@@ -248,15 +249,14 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
 using namespace history;
 
 std::optional<RowSet> GetAttachmentsToPost(ITable* table, const IdSet& parents) {
-  Table& own = OwnTable(table);
-  HistoryState& state = own.GetStore().History().State();
+  HistoryState& state = table->GetStore().History().State();
   SqliteConnection& connection = state.store.Connection();
-  const TableInfoPtr info = own.Info();
+  const TableInfoPtr info = table->Info();
   const DatasetEntryPtr link = state.store.GetCatalogue()->Find(info->attachments);
   if (!link || !link->relationship) return std::nullopt;
   const ClassHistoryPtr files = state.HistoryOf(link->relationship->destination);
   RowSet found{.dataset = files->name, .objectIds = {}};
-  const int64_t version = VersionOfRows(*info, own.Owner().State());
+  const int64_t version = VersionOfRows(*info, table->Owner().State());
   const HistoryColumn* parentKey = files->FindColumn(link->relationship->originForeignKey);
   if (version == 0 || !parentKey) return found;
   std::set<String, NoCaseLess> keys;

@@ -24,7 +24,7 @@ String Differ(const ClassHistory& history, const TableInfo& info) {
   String differences;
   for (const HistoryColumn& column : history.columns) {
     const int field = info.fields.Find(column.name);
-    if (column.isGenerated || (field >= 0 && IsMaintained(info, field))) continue;
+    if (column.isGenerated || (field >= 0 && info.IsMaintained(field))) continue;
     differences += Fill(", x.$c IS NOT d.$c", {{"c", column.inImages}});
   }
   // A list, since a chain of ORs is too deep for SQLite in a wide class.
@@ -91,7 +91,7 @@ class ClassReconcile {
   // Once the version stands on the present DEFAULT, so that rules see the rows beside this one as they are now.
   void Settle(bool byColumn, RowConflicts* conflicts) {
     if (m_collisions.empty()) return;
-    const ComPtr<Table> table = m_state.store.At({.branch = m_version})->OpenTable(m_history->id);
+    const ComPtr<ITable> table = m_state.store.At({.branch = m_version})->OpenTable(m_history->id);
     ColumnMerge merge(*table, *m_history);
     SqliteStatement drop(m_state.store.Connection(),
                          m_history->Sql("UPDATE $H SET h_to = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
@@ -138,7 +138,7 @@ void ShowOwnRowsAgain(HistoryState& state, const Control& control, int64_t versi
     SqliteStatement rows(connection, history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"),
                          version);
     while (rows.Next()) own.Add(rows.Integer(0));
-    const ComPtr<Table> table = state.store.At({.branch = version})->OpenTable(history->id);
+    const ComPtr<ITable> table = state.store.At({.branch = version})->OpenTable(history->id);
     ShowAgain(*table, own);
   }
 }

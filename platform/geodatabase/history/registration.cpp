@@ -12,7 +12,7 @@
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/object_ids.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/versions.h"
 
 namespace kelvo {
@@ -406,9 +406,7 @@ void HistoryStore::Drop(int32_t dataset) {
 }
 
 void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
-  Workspace* own = Workspace::From(workspace);
-  if (!own) Fail(workspace ? E_NOINTERFACE : E_POINTER);
-  Store& store = own->GetStore();
+  Store& store = workspace->GetStore();
   AtomicChange change(store);
   change.Start();
   const CataloguePtr catalogue = store.GetCatalogue();

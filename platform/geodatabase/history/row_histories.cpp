@@ -3,7 +3,8 @@
 #include "base/text.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/history/history_state.h"
-#include "geodatabase/history/opened_table.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace history {
@@ -14,7 +15,7 @@ constexpr size_t kRowsOfSearch = 5'000;  // their ids stand in its text
 // Images as rows of the class, with their own numbers as object ids, since a row has many.
 class VersionImages {
  public:
-  explicit VersionImages(Table& table) : m_table(table), m_state(table.GetStore().History().State()) {
+  explicit VersionImages(ITable& table) : m_table(table), m_state(table.GetStore().History().State()) {
     const TableInfoPtr info = table.Info();
     if (info->registration != Registration::BranchVersioned && info->registration != Registration::ArchivingOnly) {
       Fail(E_HISTORY_MISSING, Format("%s has no history.", info->name));
@@ -81,7 +82,7 @@ class VersionImages {
     return m_table.SearchIn(std::move(source), filter, recycling);
   }
 
-  Table& m_table;
+  ITable& m_table;
   HistoryState& m_state;
   ClassHistoryPtr m_history;
   String m_condition;
@@ -91,7 +92,7 @@ class VersionImages {
 }  // namespace history
 
 std::vector<PastState> ReadRowHistories(ITable* table, const QueryFilter& filter) {
-  const history::VersionImages images(history::OwnTable(table));
+  const history::VersionImages images(*table);
   return images.StatesOf(images.RowsMeeting(filter));
 }
 

@@ -9,7 +9,8 @@
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/store/observers.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geodatabase/validation/validating_workspace.h"
 
 namespace kelvo {
@@ -26,9 +27,9 @@ bool IsIidOf(const Guid& iid) {
 // What a workspace answers beyond its tables. All it knows is in the file, so it cannot go stale.
 class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
  public:
+  using IWorkspace::Start;
+  using IWorkspace::Stop;
   using Object::Object;
-  using Workspace::Start;
-  using Workspace::Stop;
 
   bool Answers(const Guid& iid) override {
     const Catalogue& catalogue = *GetStore().GetCatalogue();
@@ -128,8 +129,8 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
       ShowInDefault(rows);
     });
     if (!IsOpen()) return;
-    Workspace::Stop(true);
-    Workspace::Start();
+    IWorkspace::Stop(true);
+    IWorkspace::Start();
   }
 
   std::vector<ConflictClass> GetConflicts() override { return ReadConflicts(Shared(), Id()); }
@@ -216,8 +217,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   void ShowInDefault(const std::vector<RowSet>& rows) {
     for (const RowSet& set : rows) {
       const ComPtr<ITable> table = GetStore().At({})->OpenTable(set.dataset);
-      Table& own = *Table::From(table);
-      if (!own.Entry()->controllers.empty()) ShowAgain(own, set.objectIds);
+      if (!table->Entry()->controllers.empty()) ShowAgain(*table, set.objectIds);
     }
   }
 
@@ -266,7 +266,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
 }  // namespace
 
-ComPtr<Workspace> MakeWorkspaceObject(std::shared_ptr<Store> store, const RowState& state) {
+ComPtr<IWorkspace> MakeWorkspaceObject(std::shared_ptr<Store> store, const RowState& state) {
   if (state.branch != 0 && !state.IsPast()) store->History().State().usesBranches = true;
   return Make<Version>(std::move(store), state);
 }

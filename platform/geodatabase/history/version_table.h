@@ -8,8 +8,9 @@
 
 // The rows that describe versions, and who may see, write and alter each.
 namespace kelvo {
+class Store;
 struct HistoryState;
-}
+}  // namespace kelvo
 
 // The records of versions, and who may do what with them. Functions throw.
 namespace kelvo::history {
@@ -23,6 +24,8 @@ VersionInfo ReadVersion(SqliteConnection& connection, int64_t id);
 // Among those that the caller may see.
 VersionInfo FindVersion(SqliteConnection& connection, std::string_view text);
 std::vector<VersionInfo> ListVersions(SqliteConnection& connection, const VersionFilter& filter);
+// The id of the one that is named so. A file without versions is DEFAULT alone.
+int64_t BranchNamed(Store& store, std::string_view version);
 
 // These run inside a unit of work.
 int64_t CreateVersion(HistoryState& state, int64_t parent, const NewVersion& wanted);

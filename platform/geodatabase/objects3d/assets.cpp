@@ -8,8 +8,8 @@
 #include "com/stream.h"
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/objects3d/layout.h"
-#include "geodatabase/store/table_object.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 
@@ -19,11 +19,10 @@ namespace {
 
 constexpr int kPieceSize = 256 << 10;
 
-Store& StoreOf(ITable* table) { return Table::From(table)->GetStore(); }
-const String& RealName(ITable* table) { return Table::From(table)->Entry()->tableName; }
-
 // `sql` with $T for the table.
-String About(ITable* table, std::string_view sql) { return history::Fill(sql, {{"T", QuoteName(RealName(table))}}); }
+String About(ITable* table, std::string_view sql) {
+  return history::Fill(sql, {{"T", QuoteName(table->Entry()->tableName)}});
+}
 
 void InsertAsset(ITable* assets, const Asset& asset) {
   const ComPtr<IRow> row = assets->CreateRow();
@@ -36,9 +35,10 @@ void InsertAsset(ITable* assets, const Asset& asset) {
 }
 
 void CopyBlob(ITable* assets, int64_t id, IStream* target) {
-  sqlite3* connection = StoreOf(assets).Connection().Handle();
+  sqlite3* connection = assets->GetStore().Connection().Handle();
   sqlite3_blob* opened = nullptr;
-  CheckSqlite(sqlite3_blob_open(connection, "main", RealName(assets).c_str(), kAssetData, id, 0, &opened), connection);
+  CheckSqlite(sqlite3_blob_open(connection, "main", assets->Entry()->tableName.c_str(), kAssetData, id, 0, &opened),
+              connection);
   const std::unique_ptr<sqlite3_blob, int (*)(sqlite3_blob*)> blob(opened, sqlite3_blob_close);
   String piece;
   for (int at = 0, size = sqlite3_blob_bytes(opened); at < size; at += static_cast<int>(piece.size())) {
@@ -60,14 +60,16 @@ IdSet FindUnused(ITable* assets, ITable* maps, int32_t seconds) {
   const String sql =
       Format("%s AND AssetHash NOT IN (SELECT hash FROM (%s) WHERE hash NOT NULL)", old, NamedHashes(maps));
   IdSet ids;
-  for (SqliteStatement unused(StoreOf(assets).Connection(), sql, seconds); unused.Next();) ids.Add(unused.Integer(0));
+  for (SqliteStatement unused(assets->GetStore().Connection(), sql, seconds); unused.Next();)
+    ids.Add(unused.Integer(0));
   return ids;
 }
 
 }  // namespace
 
 std::optional<int64_t> Objects3D::Find(std::string_view what, std::string_view hash) const {
-  return StoreOf(m_assets).QueryInteger(About(m_assets, Format("SELECT %s FROM $T WHERE AssetHash = ?", what)), hash);
+  return m_assets->GetStore().QueryInteger(About(m_assets, Format("SELECT %s FROM $T WHERE AssetHash = ?", what)),
+                                           hash);
 }
 
 AssetList Objects3D::GetAssets(std::span<const String> hashes, bool data) const {
@@ -107,7 +109,7 @@ String Objects3D::GetAssetFile(std::string_view hash, std::string_view folder) c
 }
 
 void Objects3D::StoreAssets(const AssetList& assets) const {
-  Store& store = StoreOf(m_assets);
+  Store& store = m_assets->GetStore();
   AtomicChange change(store);
   change.Start();
   const String renew = About(m_assets, "UPDATE $T SET Stored = strftime('%Y-%m-%dT%H:%M:%fZ') WHERE rowid = ?");
@@ -120,7 +122,7 @@ void Objects3D::StoreAssets(const AssetList& assets) const {
 
 // Under the write lock from the search on, so that no edit can name an asset in between.
 void Objects3D::CleanupAssets(int32_t seconds) const {
-  AtomicChange change(StoreOf(m_assets));
+  AtomicChange change(m_assets->GetStore());
   change.Start();
   IdSet unused = FindUnused(m_assets, m_maps, seconds);
   if (unused.IsEmpty()) return;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "geodatabase/controllers.h"
-#include "geodatabase/store/table_object.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 
@@ -98,27 +98,26 @@ bool Make3DObjectClass(ITable* features) {
 }
 
 bool Is3DObjectClass(ITable* table) {
-  Table* own = Table::From(table);
-  return own && FindAssetTables(*own->GetStore().GetCatalogue(), *own->Entry());
+  return table && FindAssetTables(*table->GetStore().GetCatalogue(), *table->Entry());
 }
 
 bool IsAssetTable(ITable* table) {
-  Table* own = Table::From(table);
-  if (!own || !(EndsWithNoCase(own->Name(), kAssetsSuffix) || EndsWithNoCase(own->Name(), kMapsSuffix))) return false;
-  const Catalogue& catalogue = *own->GetStore().GetCatalogue();
+  if (!table || !(EndsWithNoCase(table->Name(), kAssetsSuffix) || EndsWithNoCase(table->Name(), kMapsSuffix)))
+    return false;
+  const Catalogue& catalogue = *table->GetStore().GetCatalogue();
   return std::ranges::any_of(catalogue.datasets, [&](const DatasetEntryPtr& entry) {
     const AssetTables tables = FindAssetTables(catalogue, *entry);
-    return tables && (tables.assets->id == own->Id() || tables.maps->id == own->Id());
+    return tables && (tables.assets->id == table->Id() || tables.maps->id == table->Id());
   });
 }
 
 HRESULT Objects3D::Init(ITable* features) {
-  Table* own = Table::From(features);
-  const AssetTables tables = own ? FindAssetTables(*own->GetStore().GetCatalogue(), *own->Entry()) : AssetTables();
+  const AssetTables tables =
+      features ? FindAssetTables(*features->GetStore().GetCatalogue(), *features->Entry()) : AssetTables();
   if (!tables) return S_FALSE;
   return Guarded([&] {
-    m_assets = own->GetStore().At({})->OpenTable(tables.assets->name);
-    m_maps = own->Owner().OpenTable(tables.maps->name);
+    m_assets = features->GetStore().At({})->OpenTable(tables.assets->name);
+    m_maps = features->Owner().OpenTable(tables.maps->name);
   });
 }
 

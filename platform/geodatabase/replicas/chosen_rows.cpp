@@ -7,7 +7,7 @@ namespace kelvo {
 HRESULT ChooseReplicaRows(IWorkspace* workspace, const ReplicaDescription& description,
                           std::vector<QueryFilter>* filters) {
   return Guarded([&] {
-    replicas::Scope scope(replicas::OwnWorkspace(workspace), description);
+    replicas::Scope scope(replicas::NeedWorkspace(workspace), description);
     filters->assign(description.datasets.size(), {.ids = IdSet()});
     for (const replicas::Share& share : scope.Shares()) (*filters)[share.dataset] = scope.Filter(share, 0);
     return S_OK;

@@ -157,7 +157,7 @@ String LogTriggers(const TableSql& sql) {
   const TableInfo& info = sql.share.Info();
   String fields;
   for (const Field& field : sql.share.fields) {
-    if (IsMaintained(info, info.fields.Find(field.name))) continue;
+    if (info.IsMaintained(info.fields.Find(field.name))) continue;
     fields += sql("\n  INSERT INTO kelvo_change SELECT NULL, $id, NEW.$g, $field WHERE $new IS NOT $old;",
                   {{"field", QuoteText(field.name)}, {"new", Essence(field, "NEW.")}, {"old", Essence(field, "OLD.")}});
   }
@@ -241,7 +241,7 @@ String CheckAndForget(const Replica& replica, const ScriptTable& table) {
   }
   for (const Field& field : table.share->fields) {
     if (!table.hasMissedSome || !Has(table, Change::Insert)) break;
-    if (IsMaintained(table.share->Info(), table.share->Info().fields.Find(field.name))) continue;
+    if (table.share->Info().IsMaintained(table.share->Info().fields.Find(field.name))) continue;
     script += sql(
         kKeepMissingValues,
         {{"field", QuoteText(field.name)}, {"column", QuoteName(field.name)}, {"rows", sql.Changes(Change::Insert)}});
@@ -268,7 +268,7 @@ String Apply(const ScriptTable& table, const NamedRows& named) {
 void AddComputedDefaults(SqliteConnection& connection, const Share& share) {
   for (const auto& [field, expression] : share.entry->computedDefaults) {
     const String& column = share.Info().fields[field].name;
-    if (IsMaintained(share.Info(), field) || share.fields.Find(column) < 0) continue;
+    if (share.Info().IsMaintained(field) || share.fields.Find(column) < 0) continue;
     schema::AddComputedDefault(connection, share.name, column, expression);
   }
 }
@@ -288,7 +288,7 @@ DeltaTable RecordOf(const Share& share, const Replica& replica) {
           .siblingGen = dataset.siblingGen};
 }
 
-void MakeClient(Workspace& file, Scope& scope, const Replica& replica) {
+void MakeClient(IWorkspace& file, Scope& scope, const Replica& replica) {
   schema::SchemaChange change(file);
   change.Start();
   SqliteConnection& connection = change.Connection();

@@ -9,7 +9,7 @@
 namespace kelvo::replicas {
 
 // For a file that holds the copy of the scope.
-void MakeClient(Workspace& file, Scope& scope, const Replica& replica);
+void MakeClient(IWorkspace& file, Scope& scope, const Replica& replica);
 
 // How a share is listed in a delta. Attachments bear the layer of the rows that they go with.
 DeltaTable RecordOf(const Share& share, const Replica& replica);

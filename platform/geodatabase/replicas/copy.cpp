@@ -6,7 +6,6 @@
 #include "com/error_info.h"
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/replicas/bulk_rows.h"
-#include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_layout.h"
@@ -66,7 +65,7 @@ String ZoneOfDates(Scope& scope) {
 
 class Copier {
  public:
-  Copier(Workspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options)
+  Copier(IWorkspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options)
       : m_file(file),
         m_change(file),
         m_scope(scope),
@@ -146,7 +145,7 @@ class Copier {
 
   DatasetEntryPtr Relate(const DatasetEntry& original, RelationshipInfo relationship, int32_t layerId) {
     const String name = FreeName(original.name, layerId);
-    schema::CreateRelationshipClass(m_file, name, relationship);
+    m_file.CreateRelationshipClass(name, relationship);
     return m_change.Find(name);
   }
 
@@ -183,12 +182,12 @@ class Copier {
 
   // The tables of attachments and pairs are made with their usual columns, and may have been given more.
   void AddMissingFields(const Share& share, int32_t id) {
-    const ComPtr<Table> table = m_file.OpenTable(id);
+    const ComPtr<ITable> table = m_file.OpenTable(id);
     TableInfo wanted = *table->Info();
     for (const Field& field : share.fields) {
       if (wanted.fields.Find(field.name) < 0) wanted.fields.Add(field);
     }
-    if (wanted.fields.Count() > table->Info()->fields.Count()) schema::ChangeClass(m_file, table, wanted);
+    if (wanted.fields.Count() > table->Info()->fields.Count()) m_file.ChangeClass(table, wanted);
   }
 
   void CopyRows(const Share& share, int32_t id) {
@@ -242,7 +241,7 @@ class Copier {
 
   using Copy = std::pair<const Share*, int32_t>;
 
-  Workspace& m_file;
+  IWorkspace& m_file;
   schema::SchemaChange m_change;
   Scope& m_scope;
   const CataloguePtr m_source;
@@ -256,7 +255,7 @@ class Copier {
 
 }  // namespace
 
-Replica CopyInto(Workspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options) {
+Replica CopyInto(IWorkspace& file, Scope& scope, const Replica& replica, const ReplicaOptions& options) {
   // A log would have every page written twice, and a file that breaks off is thrown away.
   file.GetStore().Connection().Execute("PRAGMA journal_mode = MEMORY; PRAGMA synchronous = OFF; PRAGMA mmap_size = 0");
   return Copier(file, scope, replica, options).Run();

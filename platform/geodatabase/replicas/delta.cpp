@@ -101,7 +101,7 @@ void DeltaWriter::Close(std::string_view script) {
 void DeltaReader::Open(std::string_view place) {
   m_tables.clear();
   m_workspace = OpenUntrustedWorkspace(place);
-  SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
+  SqliteConnection& connection = m_workspace->GetStore().Connection();
   if (!schema::HasTable(connection, "kelvo_delta")) Fail(E_INVALIDARG, "The file is no delta.");
   if (schema::HasTable(connection, "kelvo_change")) {
     Fail(E_INVALIDARG, "The file is a replica. Send the delta that its script makes.");
@@ -118,7 +118,7 @@ void DeltaReader::Open(std::string_view place) {
                         static_cast<DatasetType>(rows.Integer(3)), static_cast<int32_t>(rows.Integer(4)),
                         rows.Integer(5) != 0, rows.Integer(6), rows.Integer(7), rows.Integer(8)});
   }
-  CheckAllIsListed(OwnWorkspace(m_workspace).GetStore(), m_tables);
+  CheckAllIsListed(m_workspace->GetStore(), m_tables);
 }
 
 const DeltaTable* DeltaReader::Find(std::string_view table) const {
@@ -133,7 +133,7 @@ ComPtr<ITable> DeltaReader::GetRows(std::string_view table, Change kind) const {
 
 std::vector<DeltaResult> DeltaReader::GetResults(std::string_view table) const {
   std::vector<DeltaResult> results;
-  SqliteConnection& connection = OwnWorkspace(m_workspace).GetStore().Connection();
+  SqliteConnection& connection = m_workspace->GetStore().Connection();
   const DeltaTable* listed = Find(table);
   if (!listed || !schema::HasTable(connection, "kelvo_delta_result")) return results;
   SqliteStatement rows(connection, R"(SELECT global_id, coalesce(object_id, -1), code, description, kind

@@ -148,7 +148,7 @@ class ChangeFinder {
     ImagePairs images;
     for (int64_t id : ids)
       images.push_back({.objectId = id, .kind = Change::Delete, .after = movement.Touch(id)->lastImage});
-    const ComPtr<Table> table = m_scope.Open(share, 0);
+    const ComPtr<ITable> table = m_scope.Open(share, 0);
     history::KeepMatching(*table, share.filter, &images);
     const QueryFilter form{.subFields = QuoteName(share.GlobalIdName())};
     const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after, &form);

@@ -18,7 +18,7 @@ using namespace replicas;
 
 namespace {
 
-void NoteVersion(Workspace& version, Replica* replica) {
+void NoteVersion(IWorkspace& version, Replica* replica) {
   const auto versioned = query<IVersion>(&version);
   if (!versioned) return;
   const VersionInfo info = versioned->GetInfo();
@@ -26,7 +26,7 @@ void NoteVersion(Workspace& version, Replica* replica) {
   replica->versionId = GuidText(info.guid);
 }
 
-Replica NewReplica(Workspace& version, std::string_view name, const ReplicaDescription& description,
+Replica NewReplica(IWorkspace& version, std::string_view name, const ReplicaDescription& description,
                    const ReplicaOptions& options) {
   Replica replica{.id = GuidText(NewGuid()),
                   .name = String(name),
@@ -130,9 +130,9 @@ class ReplicaFile {
   }
 
   void Fill(Scope& scope, const Replica& replica, const ReplicaOptions& options, const ReplicaSteps& steps) {
-    m_record = CopyInto(OwnWorkspace(m_file), scope, replica, options);
-    StoreReplica(OwnWorkspace(m_file), m_record);
-    if (replica.model != SyncModel::None) MakeClient(OwnWorkspace(m_file), scope, replica);
+    m_record = CopyInto(*m_file, scope, replica, options);
+    StoreReplica(*m_file, m_record);
+    if (replica.model != SyncModel::None) MakeClient(*m_file, scope, replica);
     if (steps.complete) ThrowIfFailed(steps.complete(m_file, m_record));
     NameOwnRows(scope, replica);
   }
@@ -141,18 +141,17 @@ class ReplicaFile {
   void Seal(const Replica& replica) {
     m_record.version = replica.version;
     m_record.versionId = replica.versionId;
-    StoreReplica(OwnWorkspace(m_file), m_record);
+    StoreReplica(*m_file, m_record);
     m_file->Seal();
   }
 
  private:
   // After the last step, since a client with a store of its own gets the ids of the server.
   void NameOwnRows(Scope& scope, const Replica& replica) {
-    Workspace& file = OwnWorkspace(m_file);
-    AtomicChange change(file.GetStore());
+    AtomicChange change(m_file->GetStore());
     change.Start();
-    NamedRows(scope).NameThoseOf(file);
-    if (replica.model != SyncModel::None) file.GetStore().Execute("DELETE FROM kelvo_change");
+    NamedRows(scope).NameThoseOf(*m_file);
+    if (replica.model != SyncModel::None) m_file->GetStore().Execute("DELETE FROM kelvo_change");
     change.Commit();
   }
 
@@ -171,7 +170,7 @@ String UnusedId(Store& store, std::string_view wanted) {
 }
 
 // Inside the unit of work that registers.
-void MakeOwnVersion(Workspace& version, const ReplicaSteps& steps, Replica* replica) {
+void MakeOwnVersion(IWorkspace& version, const ReplicaSteps& steps, Replica* replica) {
   String name;
   CheckNameIsFree(version.GetStore(), replica->name, replica->id);
   if (steps.makeVersion) ThrowIfFailed(steps.makeVersion(replica->serverGen, &name));
@@ -190,7 +189,7 @@ HRESULT GeoDataServer::CreateReplica(std::string_view versionName, std::string_v
                                      const ExportOptions& form, Replica* made, GeoData* file,
                                      const ReplicaSteps& steps) {
   return Guarded([&] {
-    const ComPtr<Workspace> version = OpenVersion(OwnWorkspace(m_workspace), versionName);
+    const ComPtr<IWorkspace> version = OpenVersion(NeedWorkspace(m_workspace), versionName);
     CheckNameIsFree(version->GetStore(), name, "");
     CheckNoSessionEdits(*version);
     Replica replica = NewReplica(*version, name, description, options);
@@ -225,7 +224,7 @@ HRESULT GeoDataServer::Extract(std::string_view versionName, std::string_view ta
                                const ReplicaDescription& description, const ReplicaOptions& options,
                                const ExportOptions& form, GeoData* file, const ReplicaSteps& steps) {
   return Guarded([&] {
-    const ComPtr<Workspace> version = OpenVersion(OwnWorkspace(m_workspace), versionName);
+    const ComPtr<IWorkspace> version = OpenVersion(NeedWorkspace(m_workspace), versionName);
     Replica replica = NewReplica(*version, "extract", description, options);
     replica.model = SyncModel::None;
     Scope scope(*version, replica.description);
@@ -247,7 +246,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
                                        const ReplicaDescription& description, const ReplicaOptions& options,
                                        Moment serverGen, Moment siblingGen, String* id, const ReplicaSteps& steps) {
   return Guarded([&] {
-    const ComPtr<Workspace> version = OpenVersion(OwnWorkspace(m_workspace), versionName);
+    const ComPtr<IWorkspace> version = OpenVersion(NeedWorkspace(m_workspace), versionName);
     Store& store = version->GetStore();
     Replica replica = NewReplica(*version, name, description, options);
     const Moment now = replica.handedOut = replica.serverGen;

@@ -38,7 +38,7 @@ String NamedRows::InCopy(const Share& share, const Field& field, std::string_vie
   return sql + " END";
 }
 
-void NamedRows::NameThoseOf(Workspace& copy) const {
+void NamedRows::NameThoseOf(IWorkspace& copy) const {
   for (const Share& share : m_scope.Shares()) {
     if (share.kind != Share::Kind::Class || !HoldsErrors(share)) continue;
     std::vector<String> assignments;

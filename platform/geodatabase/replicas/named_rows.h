@@ -15,7 +15,7 @@ class NamedRows {
   bool HoldsErrors(const Share& share) const;
 
   // For a new copy, whose rows have the ids of the server's.
-  void NameThoseOf(Workspace& copy) const;
+  void NameThoseOf(IWorkspace& copy) const;
 
   // For a download: notes what these cells of the share's fields name.
   void Note(const Share& share, const Cell* cells);

@@ -94,7 +94,7 @@ void TakeChoiceOfRows(const ReplicaDescription& from, ReplicaDescription* to) {
 
 }  // namespace
 
-void NeedTable(Workspace& workspace, std::string_view name, std::string_view definition) {
+void NeedTable(IWorkspace& workspace, std::string_view name, std::string_view definition) {
   if (schema::HasTable(workspace.GetStore().Connection(), name)) return;
   schema::SchemaChange change(workspace);
   change.Start();
@@ -102,10 +102,9 @@ void NeedTable(Workspace& workspace, std::string_view name, std::string_view def
   change.Commit();
 }
 
-Workspace& OwnWorkspace(IWorkspace* workspace) {
-  Workspace* own = Workspace::From(workspace);
-  if (!own) Fail(workspace ? E_NOINTERFACE : E_POINTER, "A geodatabase is needed.");
-  return *own;
+IWorkspace& NeedWorkspace(IWorkspace* workspace) {
+  if (!workspace) Fail(E_POINTER, "A geodatabase is needed.");
+  return *workspace;
 }
 
 Replica ReadReplica(Store& store, std::string_view key) {
@@ -125,7 +124,7 @@ void CheckNameIsFree(Store& store, std::string_view name, std::string_view id) {
   }
 }
 
-void StoreReplica(Workspace& workspace, const Replica& replica) {
+void StoreReplica(IWorkspace& workspace, const Replica& replica) {
   Store& store = workspace.GetStore();
   AtomicChange change(store);
   change.Start();
@@ -145,7 +144,7 @@ using namespace replicas;
 HRESULT FindReplica(IWorkspace* workspace, std::string_view key, Replica* replica) {
   if (key.empty()) return S_FALSE;
   return Guarded([&] {
-    *replica = ReadReplica(OwnWorkspace(workspace).GetStore(), key);
+    *replica = ReadReplica(NeedWorkspace(workspace).GetStore(), key);
     return S_OK;
   });
 }
@@ -153,28 +152,28 @@ HRESULT FindReplica(IWorkspace* workspace, std::string_view key, Replica* replic
 HRESULT ListReplicas(IWorkspace* workspace, std::vector<Replica>* list) {
   list->clear();
   return Guarded([&] {
-    *list = ReadReplicas(OwnWorkspace(workspace).GetStore(), "1");
+    *list = ReadReplicas(NeedWorkspace(workspace).GetStore(), "1");
     return S_OK;
   });
 }
 
 HRESULT AlterReplica(IWorkspace* workspace, const Replica& replica, std::string_view serviceUrl) {
   return Guarded([&] {
-    Workspace& own = OwnWorkspace(workspace);
-    AtomicChange change(own.GetStore());
+    Store& store = NeedWorkspace(workspace).GetStore();
+    AtomicChange change(store);
     change.Start();
-    Replica stored = ReadReplica(own.GetStore(), replica.id.empty() ? replica.name : replica.id);
+    Replica stored = ReadReplica(store, replica.id.empty() ? replica.name : replica.id);
     if (!MaySynchronize(stored, serviceUrl)) Fail(E_NOT_OWNER, "The replica is another user's or another service's.");
     if (!replica.name.empty()) stored.name = replica.name;
     TakeChoiceOfRows(replica.description, &stored.description);
-    StoreReplica(own, stored);
+    StoreReplica(*workspace, stored);
     return change.Commit();
   });
 }
 
 HRESULT UnregisterReplica(IWorkspace* workspace, std::string_view key, std::string_view serviceUrl, bool ignoreDomain) {
   const HRESULT result = Guarded([&] {
-    Store& store = OwnWorkspace(workspace).GetStore();
+    Store& store = NeedWorkspace(workspace).GetStore();
     AtomicChange change(store);
     change.Start();
     const Replica replica = ReadReplica(store, key);
@@ -191,7 +190,7 @@ HRESULT UnregisterReplica(IWorkspace* workspace, std::string_view key, std::stri
 
 HRESULT UnregisterReplicasOf(IWorkspace* workspace, std::string_view serviceUrl) {
   return Guarded([&] {
-    Store& store = OwnWorkspace(workspace).GetStore();
+    Store& store = NeedWorkspace(workspace).GetStore();
     std::vector<Replica> all = ReadReplicas(store, "1");
     std::erase_if(all, [&](const Replica& replica) { return !SameService(replica.serviceUrl, serviceUrl, true); });
     if (all.empty()) return;
@@ -212,7 +211,7 @@ bool SameService(std::string_view url, std::string_view other, bool ignoreDomain
 
 HRESULT UniqueReplicaName(IWorkspace* workspace, std::string_view prefix, String* name) {
   return Guarded([&] {
-    Store& store = OwnWorkspace(workspace).GetStore();
+    Store& store = NeedWorkspace(workspace).GetStore();
     // The random digits keep apart requests of the same millisecond, none of which is registered yet.
     do {
       *name = Format("%s_%d%04d", prefix, NowMoment(), std::hash<Guid>()(NewGuid()) % 10'000);
@@ -224,10 +223,9 @@ HRESULT UniqueReplicaName(IWorkspace* workspace, std::string_view prefix, String
 HRESULT AddServiceItem(IWorkspace* file, int32_t type, int32_t id, std::string_view name, std::string_view json,
                        std::string_view drawing) {
   return Guarded([&] {
-    Workspace& own = OwnWorkspace(file);
-    NeedTable(own, "kelvo_service_items", kServiceItems);
-    own.GetStore().Execute("INSERT OR REPLACE INTO kelvo_service_items VALUES(?, ?, ?, ?, ?)", type, id, name, json,
-                           drawing);
+    NeedTable(*file, "kelvo_service_items", kServiceItems);
+    file->GetStore().Execute("INSERT OR REPLACE INTO kelvo_service_items VALUES(?, ?, ?, ?, ?)", type, id, name, json,
+                             drawing);
   });
 }
 

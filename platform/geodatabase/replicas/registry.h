@@ -2,25 +2,25 @@
 
 #include "geodatabase/history/statements.h"
 #include "geodatabase/replicas.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 
 // The table of replicas. Like all of this folder these functions throw, up to the next `Guarded`.
 namespace kelvo::replicas {
 
 using history::Fill;
 
-// E_NOINTERFACE for what is no GeoPackage.
-Workspace& OwnWorkspace(IWorkspace* workspace);
+// A service without layers has none: E_POINTER.
+IWorkspace& NeedWorkspace(IWorkspace* workspace);
 
 // Makes a table of ours that only some files have.
-void NeedTable(Workspace& workspace, std::string_view name, std::string_view definition);
+void NeedTable(IWorkspace& workspace, std::string_view name, std::string_view definition);
 
 // By name or GUID text; E_NO_SUCH_REPLICA.
 Replica ReadReplica(Store& store, std::string_view key);
 // E_REPLICA_EXISTS when another replica than `id` bears it.
 void CheckNameIsFree(Store& store, std::string_view name, std::string_view id);
 // Adds or replaces its row; the first one makes the table.
-void StoreReplica(Workspace& workspace, const Replica& replica);
+void StoreReplica(IWorkspace& workspace, const Replica& replica);
 
 // The members that have no column of their own, as JSON.
 String FactsOf(Replica replica);

@@ -5,7 +5,7 @@
 
 #include "geodatabase/each_row.h"
 #include "geodatabase/feature_mentions.h"
-#include "geodatabase/history/opened_table.h"
+#include "geodatabase/history/version_table.h"
 #include "geodatabase/store/criteria.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/validation.h"
@@ -249,12 +249,12 @@ void Share::KeepFields(const std::vector<String>& names) {
   fields = std::move(kept);
 }
 
-Scope::Scope(Workspace& version, const ReplicaDescription& description) : m_version(version) {
+Scope::Scope(IWorkspace& version, const ReplicaDescription& description) : m_version(version) {
   const CataloguePtr catalogue = version.GetStore().GetCatalogue();
   Planner(*catalogue, description, m_shares).Plan();
 }
 
-ComPtr<Table> Scope::Open(const Share& share, Moment moment) const {
+ComPtr<ITable> Scope::Open(const Share& share, Moment moment) const {
   RowState state = m_version.State();
   state.moment = share.Info().registration == Registration::NotVersioned ? 0 : moment;
   return m_version.GetStore().At(state)->OpenTable(share.entry->id);
@@ -354,14 +354,14 @@ QueryFilter Scope::Filter(const Share& share, Moment moment) const {
   return {.ids = Ids(share, moment, std::move(related))};
 }
 
-ComPtr<Workspace> OpenVersion(Workspace& workspace, std::string_view name) {
+ComPtr<IWorkspace> OpenVersion(IWorkspace& workspace, std::string_view name) {
   Store& store = workspace.GetStore();
   store.Refresh();
   if (name.empty()) return store.At({.branch = workspace.State().branch});
   return store.At({.branch = history::BranchNamed(store, name)});
 }
 
-void CheckNoSessionEdits(Workspace& version) {
+void CheckNoSessionEdits(IWorkspace& version) {
   const auto sessions = query<IBranchSessions>(&version);
   if (sessions && version.State().branch != 0 && sessions->GetState().isLockedByOther)
     Fail(E_LOCK_CONFLICT, "A session is editing the version.");

@@ -4,7 +4,8 @@
 
 #include "com/work.h"
 #include "geodatabase/replicas/registry.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 // Which rows of which classes belong to a replica.
 namespace kelvo::replicas {
@@ -41,13 +42,13 @@ struct Share {
 // The rows that a description takes of one version, at any moment. Moment 0 is now.
 class Scope {
  public:
-  Scope(Workspace& version, const ReplicaDescription& description);
+  Scope(IWorkspace& version, const ReplicaDescription& description);
 
   // Each behind those that it follows.
   std::deque<Share>& Shares() { return m_shares; }
-  Workspace& Version() const { return m_version; }
+  IWorkspace& Version() const { return m_version; }
   // A class without history is the same at all moments.
-  ComPtr<Table> Open(const Share& share, Moment moment) const;
+  ComPtr<ITable> Open(const Share& share, Moment moment) const;
 
   // Finds the share's rows.
   QueryFilter Filter(const Share& share, Moment moment) const;
@@ -68,14 +69,14 @@ class Scope {
   Keys ReadKeys(const Share& share, int field, Moment moment, QueryFilter filter) const;
   IdSet WithMemberIn(const Share& share, const Share::Link& link, Moment moment, const IdSet& ids) const;
 
-  Workspace& m_version;
+  IWorkspace& m_version;
   std::deque<Share> m_shares;
 };
 
 // With a fresh catalogue; the empty name is the version of the workspace.
-ComPtr<Workspace> OpenVersion(Workspace& workspace, std::string_view name);
+ComPtr<IWorkspace> OpenVersion(IWorkspace& workspace, std::string_view name);
 // E_LOCK_CONFLICT: a session may still undo what a client would be given.
-void CheckNoSessionEdits(Workspace& version);
+void CheckNoSessionEdits(IWorkspace& version);
 // E_HISTORY_MISSING unless the changes of the share since that generation can be told.
 void CheckGeneration(const Share& share, Moment generation, Moment now);
 

@@ -5,9 +5,10 @@
 #include <algorithm>
 
 #include "geodatabase/attachments.h"
-#include "geodatabase/history/opened_table.h"
 #include "geodatabase/replicas/delta_layout.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/store/write_plan.h"
+#include "geodatabase/table.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "json/document.h"
@@ -25,8 +26,7 @@ constexpr int kGlobalIdColumn = 0, kChangedColumn = 1, kFirstValueColumn = 2;
 SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, ISpatialReference* otherwise)
     : m_share(share), m_kind(kind), m_table(delta.GetRows(share.name, kind)) {
   if (!m_table) return;
-  Table& table = history::OwnTable(m_table);
-  const DatasetEntryPtr entry = table.Entry();
+  const DatasetEntryPtr entry = m_table->Entry();
   m_srsId = entry->srsId;
   m_reference = IsUsable(entry->reference) ? entry->reference.Get()
                 : otherwise                ? otherwise
@@ -47,7 +47,7 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
     sql += ", " + column(field.name);
     m_fields.push_back(position);
   }
-  m_rows = SqliteStatement(table.GetStore().Connection(), sql + " FROM " + QuoteName(entry->tableName));
+  m_rows = SqliteStatement(m_table->GetStore().Connection(), sql + " FROM " + QuoteName(entry->tableName));
 }
 
 bool SentRows::Next(SentRow* row) {
@@ -131,7 +131,7 @@ bool SentRows::LiesElsewhere(int column) const {
 
 bool TakesValues(const Share& share, int field) {
   const TableInfo& info = share.Info();
-  if (IsMaintained(info, field)) return false;
+  if (info.IsMaintained(field)) return false;
   return share.kind != Share::Kind::Attachments || (field != RoleOf(info.fields, AttachmentRole::ParentObjectId) &&
                                                     field != RoleOf(info.fields, AttachmentRole::Size));
 }

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "geodatabase/delta.h"
+#include "geodatabase/edits.h"
 #include "geodatabase/replicas/scope.h"
 
 // The rows of an upload, as they are read from a delta.

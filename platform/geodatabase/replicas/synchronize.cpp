@@ -22,7 +22,7 @@ constexpr size_t kMostAnswers = 100;
 
 class Synchronisation {
  public:
-  Synchronisation(Workspace& workspace, std::string_view replica, const SyncOptions& options)
+  Synchronisation(IWorkspace& workspace, std::string_view replica, const SyncOptions& options)
       : m_options(options),
         m_replica(Read(workspace, replica, options)),
         m_version(OpenVersion(workspace, m_replica.versionId)),
@@ -157,7 +157,7 @@ class Synchronisation {
   ReplicaDataset& DatasetOf(const Share& share) { return m_replica.description.datasets[share.dataset]; }
 
  private:
-  static Replica Read(Workspace& workspace, std::string_view id, const SyncOptions& options) {
+  static Replica Read(IWorkspace& workspace, std::string_view id, const SyncOptions& options) {
     Replica replica = ReadReplica(workspace.GetStore(), id);
     if (options.reference) replica.description.reference = options.reference;
     return replica;
@@ -339,7 +339,7 @@ class Synchronisation {
 
   const SyncOptions& m_options;
   Replica m_replica;
-  const ComPtr<Workspace> m_version;
+  const ComPtr<IWorkspace> m_version;
   Scope m_scope;
   std::vector<Participant> m_participants;
   Moment m_moment = 0;
@@ -358,7 +358,7 @@ HRESULT GeoDataServer::Synchronize(std::string_view replicaId, const SyncOptions
   *changes = {};
   *upload = {};
   return Guarded([&] {
-    Synchronisation exchange(OwnWorkspace(m_workspace), replicaId, options);
+    Synchronisation exchange(NeedWorkspace(m_workspace), replicaId, options);
     exchange.CheckGenerations();
     DeltaReader delta;
     if (!options.deltaPath.empty()) delta.Open(options.deltaPath);
@@ -382,7 +382,7 @@ HRESULT GeoDataServer::ExportChanges(std::string_view replica, SyncOptions optio
   *changes = {};
   return Guarded([&] {
     SetDirection(&options, SyncDirection::Download);
-    Synchronisation exchange(OwnWorkspace(m_workspace), replica, options);
+    Synchronisation exchange(NeedWorkspace(m_workspace), replica, options);
     exchange.TakeGenerations([&](const Participant& each) { return exchange.DatasetOf(*each.share).serverGen; });
     exchange.CheckGenerations();
     exchange.AcknowledgeImports();
@@ -403,7 +403,7 @@ HRESULT GeoDataServer::ImportChanges(SyncOptions options, ReconcilePolicy policy
     delta.Open(options.deltaPath);
     SetDirection(&options, SyncDirection::Upload);
     options.rollbackOnFailure = true;
-    Synchronisation exchange(OwnWorkspace(m_workspace), delta.Header().replica, options);
+    Synchronisation exchange(NeedWorkspace(m_workspace), delta.Header().replica, options);
     exchange.TakeGenerations([&](const Participant& each) {
       const DeltaTable* record = delta.Find(each.share->name);
       return record && exchange.GetReplica().model == SyncModel::PerLayer ? record->serverGen

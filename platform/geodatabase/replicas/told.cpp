@@ -15,14 +15,14 @@ namespace {
 constexpr std::string_view kTables = R"(CREATE TABLE kelvo_told(server TEXT PRIMARY KEY, moment INTEGER NOT NULL);
   CREATE TABLE kelvo_gap(since INTEGER NOT NULL, until INTEGER NOT NULL))";
 
-void NeedTables(Workspace& workspace) { NeedTable(workspace, "kelvo_told", kTables); }
+void NeedTables(IWorkspace& workspace) { NeedTable(workspace, "kelvo_told", kTables); }
 
-bool MayNote(const Workspace* workspace) {
+bool MayNote(const IWorkspace* workspace) {
   return workspace && workspace->GetStore().GetCatalogue()->isOurs && !workspace->GetStore().IsReadOnly();
 }
 
 // Telling never waits for those who write.
-bool HasNotes(Workspace& workspace) {
+bool HasNotes(IWorkspace& workspace) {
   const DeadlineScope noWait({.lockMilliseconds = 0});
   try {
     NeedTables(workspace);
@@ -37,29 +37,26 @@ bool HasNotes(Workspace& workspace) {
 
 std::map<String, Moment> GetToldMoments(IWorkspace* workspace) {
   std::map<String, Moment> told;
-  Workspace* own = Workspace::From(workspace);
-  if (!MayNote(own) || !schema::HasTable(own->GetStore().Connection(), "kelvo_told")) return told;
-  for (SqliteStatement all(own->GetStore().Connection(), "SELECT server, moment FROM kelvo_told"); all.Next();) {
+  if (!MayNote(workspace) || !schema::HasTable(workspace->GetStore().Connection(), "kelvo_told")) return told;
+  for (SqliteStatement all(workspace->GetStore().Connection(), "SELECT server, moment FROM kelvo_told"); all.Next();) {
     told.emplace(all.Text(0), all.Integer(1));
   }
   return told;
 }
 
 bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment) {
-  Workspace* own = Workspace::From(workspace);
-  if (MayNote(own) && HasNotes(*own)) return own->GetStore().History().TellMoment(server, moment);
+  if (MayNote(workspace) && HasNotes(*workspace)) return workspace->GetStore().History().TellMoment(server, moment);
   *moment = workspace->GetMoment();
   return false;
 }
 
 bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told) {
   // The clock of a read-only file stands still: what it does not know lies in its future, and is refused there.
-  if (!MayNote(Workspace::From(workspace))) return false;
-  Workspace& own = OwnWorkspace(workspace);
-  Store& store = own.GetStore();
+  if (!MayNote(workspace)) return false;
+  Store& store = workspace->GetStore();
   AtomicChange change(store);
   change.Start();
-  NeedTables(own);
+  NeedTables(*workspace);
   const Moment known = QueryNumber(store.Connection(), "SELECT moment FROM kelvo_told WHERE server = ?", server);
   if (known >= told) return false;
   // No later edit may lie in it, whatever the system's clock says.
@@ -77,10 +74,9 @@ bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told) {
 }
 
 bool IsInGap(IWorkspace* workspace, Moment moment) {
-  const Workspace* own = Workspace::From(workspace);
-  if (!own || !schema::HasTable(own->GetStore().Connection(), "kelvo_gap")) return false;
-  return QueryNumber(own->GetStore().Connection(), "SELECT 1 FROM kelvo_gap WHERE ?1 > since AND ?1 < until", moment) !=
-         0;
+  if (!workspace || !schema::HasTable(workspace->GetStore().Connection(), "kelvo_gap")) return false;
+  return QueryNumber(workspace->GetStore().Connection(), "SELECT 1 FROM kelvo_gap WHERE ?1 > since AND ?1 < until",
+                     moment) != 0;
 }
 
 }  // namespace kelvo

@@ -458,7 +458,7 @@ class TableUpload {
   const SyncOptions& m_options;
   const bool m_serverWins, m_holdsFindings;
   UploadOutcome& m_outcome;
-  const ComPtr<Table> m_table;
+  const ComPtr<ITable> m_table;
   Store& m_store;
   String m_findRow, m_findFirstImage;
   std::vector<int> m_writable, m_calculated;

@@ -7,9 +7,8 @@
 #include "com/stream.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/schema/attachment_columns.h"
-#include "geodatabase/schema/schema.h"
 #include "geodatabase/store/large_value.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
 #include "geodatabase/workspace.h"
 #include "json/document.h"
@@ -17,7 +16,10 @@
 #include "json/writer.h"
 #include "sql/expression.h"
 
-namespace kelvo::schema {
+namespace kelvo {
+
+using namespace schema;
+
 namespace {
 
 struct TextMember {
@@ -33,13 +35,6 @@ constexpr TextMember kDescription[] = {
     {AttachmentRole::Keywords, "keywords", &Attachment::keywords},
     {AttachmentRole::ExifInfo, "exifInfo", &Attachment::exifInfo},
 };
-
-// Calls `visit(cursor, cells, id)` for each row.
-template <class Visit>
-void ForEachMatch(ITable* table, QueryFilter filter, Visit&& visit) {
-  const ComPtr<ICursor> rows = table->Search(std::move(filter));
-  ForEachRow(*rows, [&](const Cell* cells, int64_t id) { visit(*rows, cells, id); });
-}
 
 String GlobalIdName(ITable* table) {
   const TableInfoPtr info = table->Info();
@@ -60,7 +55,7 @@ std::optional<IdSet> NamedRows(ITable* table, const IdSet& ids, const std::vecto
   if (ids.IsEmpty() && globalIds.empty()) return std::nullopt;
   IdSet rows = ids;
   if (!globalIds.empty()) {
-    ForEachMatch(table, ByGlobalIds(table, globalIds), [&](ICursor&, const Cell*, int64_t id) { rows.Add(id); });
+    ForEachRow(table, ByGlobalIds(table, globalIds), [&](const Cell*, int64_t id) { rows.Add(id); });
   }
   return rows;
 }
@@ -94,15 +89,14 @@ void StoreFromFile(ITable* files, IRow* row, std::string_view path) {
     PutData(row, ReadWholeFile(path));
     return row->Store();
   }
-  Table& table = *Table::From(files);
   const ComPtr<IStream> stream = OpenFile(path);
-  AtomicChange change(table.GetStore());
+  AtomicChange change(files->GetStore());
   change.Start();
   Put(row, AttachmentRole::Size, static_cast<int32_t>(size));
   Put(row, AttachmentRole::Data, Variant::FromBytes(GuidText(NewGuid())));
   row->Store();
   String buffer(kLargeFile, '\0');
-  WriteLargeValue(table, row->Id(), kAttachmentColumns[std::size(kAttachmentColumns) - 1].name, size, [&] {
+  WriteLargeValue(*files, row->Id(), kAttachmentColumns[std::size(kAttachmentColumns) - 1].name, size, [&] {
     uint32_t read = 0;
     ThrowIfFailed(stream->Read(buffer.data(), static_cast<uint32_t>(buffer.size()), &read));
     return std::string_view(buffer.data(), read);
@@ -217,7 +211,7 @@ class Attachments final : public Object<IAttachments> {
     const String globalId = GlobalIdName(m_parents);
     filter.subFields = QuoteName(globalId);
     Parents parents;
-    ForEachMatch(m_parents, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
+    ForEachRow(m_parents, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
       parents.emplace(cells[rows.Find(globalId)].View(), id);
     });
     return parents;
@@ -236,7 +230,7 @@ class Attachments final : public Object<IAttachments> {
     }
     filter.subFields = Join(columns, ", ");
     std::vector<Attachment> files;
-    ForEachMatch(m_files, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
+    ForEachRow(m_files, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
       const auto cell = [&](AttachmentRole role) { return cells[RoleOf(rows.GetFields(), role)]; };
       Attachment file;
       file.id = id;
@@ -275,7 +269,7 @@ class Attachments final : public Object<IAttachments> {
   // False for one that is gone.
   bool ReadData(Attachment* file) const {
     bool exists = false;
-    ForEachMatch(m_files, {.ids = IdSet{file->id}}, [&](ICursor& rows, const Cell* cells, int64_t) {
+    ForEachRow(m_files, {.ids = IdSet{file->id}}, [&](ICursor& rows, const Cell* cells, int64_t) {
       file->data = cells[RoleOf(rows.GetFields(), AttachmentRole::Data)].View();
       exists = true;
     });
@@ -302,16 +296,16 @@ class Attachments final : public Object<IAttachments> {
 
 }  // namespace
 
-ComPtr<IAttachments> OpenAttachments(const Catalogue& catalogue, ITable* table) {
-  const DatasetEntryPtr entry = catalogue.Find(table->Info()->attachments);
+ComPtr<IAttachments> ITable::GetAttachments() {
+  const DatasetEntryPtr entry = GetStore().GetCatalogue()->Find(Info()->attachments);
   if (!entry) return nullptr;
-  const ComPtr<IRelationshipClass> link = table->GetWorkspace()->OpenRelationshipClass(entry->name);
+  const ComPtr<IRelationshipClass> link = Owner().OpenRelationshipClass(entry->name);
   const ComPtr<ITable> files = link->GetDestinationClass();
   for (const AttachmentColumn& column : kAttachmentColumns) {
     if (files->Info()->fields.Find(column.name) >= 0) continue;
     Fail(E_NO_SUCH_FIELD, Format("The table '%s' lacks the field '%s'.", files->Name(), column.name));
   }
-  return Make<Attachments>(table, files, link);
+  return Make<Attachments>(this, files, link);
 }
 
-}  // namespace kelvo::schema
+}  // namespace kelvo

@@ -4,7 +4,8 @@
 
 #include "base/text.h"
 #include "geodatabase/cursor.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geometry/encoding/cells.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
@@ -69,9 +70,8 @@ void CheckCurves(const Shape& shape, IRow* stored) {
 
 ShapeColumn ShapeColumn::Of(ITable* table) {
   const TableInfoPtr info = table->Info();
-  Table* own = Table::From(table);
   if (info->shape < 0) return {};
-  return {info->fields[info->shape], own && own->Entry()->optionalZ, own && own->Entry()->optionalM};
+  return {info->fields[info->shape], table->Entry()->optionalZ, table->Entry()->optionalM};
 }
 
 void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored) {

@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "geodatabase/schema/schema.h"
-#include "geodatabase/store/row_object.h"
+#include "geodatabase/cursor.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/store/write_plan.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 
-namespace kelvo::schema {
+namespace kelvo {
 namespace {
 
 struct Piece {
@@ -73,13 +73,13 @@ void FillRows(const TableInfo& info, std::span<const Piece> pieces, std::span<co
   const Variant subtype = info.subtypeField >= 0 ? rows[0]->GetValue(info.subtypeField) : Variant();
   const auto code = static_cast<int32_t>(subtype.AsInteger().value_or(info.defaultSubtype));
   for (int field = 0; field < info.fields.Count(); ++field) {
-    if (field != info.shape && !IsMaintained(info, field)) Distribute(info, field, code, pieces, rows);
+    if (field != info.shape && !info.IsMaintained(field)) Distribute(info, field, code, pieces, rows);
   }
   for (size_t i = 0; i < rows.size(); ++i) rows[i]->PutShape(pieces[i].shape);
 }
 
 // Nothing in the row counts as put afterwards, so storing it again writes no stale tracking values.
-void Reload(ITable* table, Row& row) {
+void Reload(ITable* table, IRow& row) {
   const ComPtr<ICursor> cursor = table->GetRows({row.Id()});
   const Cell* stored = cursor->Next();
   if (!stored) return;
@@ -93,21 +93,20 @@ void Reload(ITable* table, Row& row) {
 
 }  // namespace
 
-std::vector<ComPtr<IRow>> SplitRow(IRow* row, const Shape& cutter) {
-  const ComPtr<ITable> table = row->GetTable();
-  AtomicChange change(Table::From(table)->GetStore());
+std::vector<ComPtr<IRow>> IRow::Split(const Shape& cutter) {
+  AtomicChange change(m_table->GetStore());
   change.Start();
 
   // The caller's row may lack fields or be projected; the stored one is split.
-  std::vector<ComPtr<IRow>> rows = {table->GetRow(row->Id())};
+  std::vector<ComPtr<IRow>> rows = {m_table->GetRow(m_id)};
   const std::vector<Piece> pieces = CutIntoPieces(rows[0], cutter);
-  while (rows.size() < pieces.size()) rows.push_back(table->CreateRow());
-  FillRows(*table->Info(), pieces, rows);
+  while (rows.size() < pieces.size()) rows.push_back(m_table->CreateRow());
+  FillRows(*m_table->Info(), pieces, rows);
   for (const ComPtr<IRow>& piece : rows) piece->Store();
-  Reload(table, *Row::From(row));
+  Reload(m_table, *this);
   change.Commit();
   rows.erase(rows.begin());
   return rows;
 }
 
-}  // namespace kelvo::schema
+}  // namespace kelvo

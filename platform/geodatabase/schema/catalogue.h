@@ -45,8 +45,6 @@ struct DatasetEntry {
   std::shared_ptr<const Control> control;  // of a dataset that controls others
 };
 
-using DatasetEntryPtr = std::shared_ptr<const DatasetEntry>;
-
 // What one file holds, as of one schema version. Never changes once it is read.
 struct Catalogue {
   // Null when there is none. A name is tried whole, then without qualifiers; case is ignored.

@@ -1,7 +1,6 @@
 #include "geodatabase/schema/catalogue_tables.h"
 
 #include "base/time.h"
-#include "geodatabase/schema/schema.h"
 
 namespace kelvo::schema {
 namespace {

@@ -10,7 +10,9 @@ namespace kelvo::schema {
 //   2: `seen`, and other programs' rows share moments
 inline constexpr int32_t kCatalogueFormat = 2;
 
-// Makes an empty database a GeoPackage without tables of ours.
+// Makes an empty database a GeoPackage with our catalogue.
+void CreateGeodatabase(SqliteConnection& connection);
+// The same without tables of ours.
 void CreateGeoPackage(SqliteConnection& connection);
 // Adds our tables, and those of GeoPackage that they rely on, to a GeoPackage that has none of ours.
 void CreateCatalogueTables(SqliteConnection& connection);

@@ -3,13 +3,16 @@
 #include "geodatabase/json_requests.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/contingent_values.pb.h"
-#include "geodatabase/schema/schema.h"
+#include "geodatabase/store/store.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "sql/conversions.h"
 
-namespace kelvo::schema {
+namespace kelvo {
+
+using namespace schema;
+
 namespace {
 
 using Entry = ContingentValue::Entry;
@@ -182,7 +185,7 @@ Variant AnswerAsPbf(std::span<const LayerGroups> layers) {
 
 }  // namespace
 
-void ReadFieldGroups(FileReader& file, TableInfo* info) {
+void schema::ReadFieldGroups(FileReader& file, TableInfo* info) {
   for (CachedStatement row = file.Query(
            "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id", info->id);
        row->Next();) {
@@ -196,7 +199,7 @@ void ReadFieldGroups(FileReader& file, TableInfo* info) {
   }
 }
 
-void WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
+void schema::WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
   DeleteFieldGroups(connection, info.id);
   JSONWriter writer;
   for (const FieldGroup& group : info.fieldGroups) {
@@ -215,15 +218,15 @@ void WriteFieldGroups(SqliteConnection& connection, const TableInfo& info) {
   }
 }
 
-void DeleteFieldGroups(SqliteConnection& connection, int32_t dataset) {
+void schema::DeleteFieldGroups(SqliteConnection& connection, int32_t dataset) {
   connection.Execute(
       "DELETE FROM kelvo_contingent_value WHERE field_group IN (SELECT id FROM kelvo_field_group WHERE dataset = ?)",
       dataset);
   connection.Execute("DELETE FROM kelvo_field_group WHERE dataset = ?", dataset);
 }
 
-bool AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t subtype,
-                       std::span<const Variant> values) {
+bool schema::AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t subtype,
+                               std::span<const Variant> values) {
   bool listsAny = false;
   for (const ContingentValue& listed : group.values) {
     if (listed.subtype != -1 && listed.subtype != subtype) continue;
@@ -237,11 +240,10 @@ bool AllowsCombination(const TableInfo& info, const FieldGroup& group, int32_t s
   return !listsAny;
 }
 
-Variant QueryContingentValues(const Catalogue& catalogue, std::span<const LayerClass> classes,
-                              std::string_view format) {
+Variant IWorkspace::QueryContingentValues(std::span<const LayerClass> classes, std::string_view format) {
   std::vector<LayerGroups> layers;
   for (const LayerClass& layer : classes) {
-    const DatasetEntryPtr entry = catalogue.Find(layer.name);
+    const DatasetEntryPtr entry = GetStore().GetCatalogue()->Find(layer.name);
     if (!entry) Fail(E_NOT_FOUND, Format("There is no class '%s'.", layer.name));
     if (!entry->table) continue;
     LayerGroups told{layer.layerId, entry->table, {}};
@@ -255,4 +257,4 @@ Variant QueryContingentValues(const Catalogue& catalogue, std::span<const LayerC
   Fail(E_INVALIDARG, Format("Contingent values cannot be given as '%s'.", format));
 }
 
-}  // namespace kelvo::schema
+}  // namespace kelvo

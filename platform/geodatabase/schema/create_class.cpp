@@ -2,19 +2,23 @@
 
 #include "com/work.h"
 #include "geodatabase/history.h"
+#include "geodatabase/preparing.h"
 #include "geodatabase/schema/class_plan.h"
 #include "geodatabase/schema/domains.h"
-#include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/schema/table_layout.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geometry/encoding.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 
-namespace kelvo::schema {
+namespace kelvo {
+
+using namespace schema;
+
 namespace {
 
 // It gets the id that it had before the file had a catalogue, unless that is too late: layers are numbered by these.
@@ -41,14 +45,14 @@ struct ChangedClass {
 
 void PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass* changed) {
   if (!wanted.table) Fail(E_POINTER);
-  Table* own = Table::From(wanted.table);
-  if (!own || &own->GetStore() != &change.GetStore()) {
+  if (&wanted.table->GetStore() != &change.GetStore()) {
     Fail(E_INVALIDARG, "The class belongs to another geodatabase.");
   }
   DatasetEntryPtr& present = changed->present;
   TableInfo& plan = changed->plan;
-  present = change.Find(own->Name());
-  if (!present || !present->table) Fail(E_NOT_FOUND, Format("There is no class '%s'.", own->Name()));
+  const String& name = wanted.table->Name();
+  present = change.Find(name);
+  if (!present || !present->table) Fail(E_NOT_FOUND, Format("There is no class '%s'.", name));
   plan = PlanClass(*wanted.wanted, present.get());
   const Registration before = present->table->registration;
   if (plan.registration != before && plan.registration == Registration::NotVersioned) {
@@ -85,8 +89,8 @@ void ReadDefinition(IJSONObject* definition, DatasetEntry* entry) {
 
 }  // namespace
 
-ComPtr<ITable> CreateClass(Workspace& workspace, const TableInfo& wanted, ISpatialReference* reference) {
-  SchemaChange change(workspace);
+ComPtr<ITable> IWorkspace::CreateClass(const TableInfo& wanted, ISpatialReference* reference) {
+  SchemaChange change(*this);
   change.Start();
   change.EnsureCatalogue();
   const int32_t id = change.AddClass(wanted, reference);
@@ -94,15 +98,15 @@ ComPtr<ITable> CreateClass(Workspace& workspace, const TableInfo& wanted, ISpati
   return change.Open<ITable>(id);
 }
 
-void ChangeClass(Workspace& workspace, ITable* table, const TableInfo& wanted) {
+void IWorkspace::ChangeClass(ITable* table, const TableInfo& wanted) {
   size_t place = 0;
   const ClassChange change{table, &wanted};
-  ChangeClasses(workspace, {&change, 1}, &place);
+  ChangeClasses(this, {&change, 1}, &place);
 }
 
 // Step by step for all of them, since SQLite reads its whole schema after each step.
-void ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes, size_t* place) {
-  SchemaChange change(workspace);
+void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place) {
+  SchemaChange change(*workspace);
   change.Start();
   change.EnsureCatalogue();
   SqliteConnection& connection = change.Connection();
@@ -132,8 +136,8 @@ void ChangeClasses(Workspace& workspace, std::span<const ClassChange> changes, s
   change.Commit();
 }
 
-ComPtr<IDataset> CreateDataset(Workspace& workspace, DatasetType type, std::string_view name, int32_t parent,
-                               IJSONObject* definition) {
+ComPtr<IDataset> IWorkspace::CreateDataset(DatasetType type, std::string_view name, int32_t parent,
+                                           IJSONObject* definition) {
   if (type == DatasetType::FeatureDataset ? parent != 0 : !FindDatasetKind(type)) {
     Fail(E_DATASET_TYPE, Format("A dataset of the type %d cannot be made here.", type));
   }
@@ -143,7 +147,7 @@ ComPtr<IDataset> CreateDataset(Workspace& workspace, DatasetType type, std::stri
   entry.parent = parent;
   ReadDefinition(definition, &entry);
 
-  SchemaChange change(workspace);
+  SchemaChange change(*this);
   change.Start();
   change.EnsureCatalogue();
   change.CheckNewName(name);
@@ -153,4 +157,4 @@ ComPtr<IDataset> CreateDataset(Workspace& workspace, DatasetType type, std::stri
   return change.Open<IDataset>(id);
 }
 
-}  // namespace kelvo::schema
+}  // namespace kelvo

@@ -1,10 +1,12 @@
 #include "geodatabase/schema/attachment_columns.h"
-#include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_layout.h"
 #include "geodatabase/table.h"
 
-namespace kelvo::schema {
+namespace kelvo {
+
+using namespace schema;
+
 namespace {
 
 DatasetEntryPtr FindSide(const SchemaChange& change, int32_t id) {
@@ -140,12 +142,11 @@ void WriteRelationshipRow(SqliteConnection& connection, int32_t id, const Relati
 
 }  // namespace
 
-ComPtr<IRelationshipClass> CreateRelationshipClass(Workspace& workspace, std::string_view name,
-                                                   const RelationshipInfo& wanted) {
+ComPtr<IRelationshipClass> IWorkspace::CreateRelationshipClass(std::string_view name, const RelationshipInfo& wanted) {
   if (wanted.composite && wanted.cardinality == Cardinality::ManyToMany) {
     Fail(E_INVALIDARG, "A relationship of many to many cannot be composite.");
   }
-  SchemaChange change(workspace);
+  SchemaChange change(*this);
   change.Start();
   RelationshipInfo relationship = wanted;
   const DatasetEntryPtr origin = FindSide(change, relationship.origin);
@@ -168,4 +169,4 @@ ComPtr<IRelationshipClass> CreateRelationshipClass(Workspace& workspace, std::st
   return change.Open<IRelationshipClass>(id);
 }
 
-}  // namespace kelvo::schema
+}  // namespace kelvo

@@ -5,11 +5,13 @@
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/domains.h"
-#include "geodatabase/schema/schema.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_layout.h"
 
-namespace kelvo::schema {
+namespace kelvo {
+
+using namespace schema;
+
 namespace {
 
 using Doomed = std::map<int32_t, DatasetEntryPtr>;
@@ -48,7 +50,7 @@ void DeleteDataset(Store& store, const DatasetEntry& entry) {
 
 }  // namespace
 
-void DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
+void schema::DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
   DeleteClassRows(connection, id);
   for (const char* table : {"kelvo_relationship", "kelvo_class_state", "kelvo_reserved_ids"}) {
     connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id);
@@ -57,18 +59,18 @@ void DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
   connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id);
 }
 
-void DeleteDatasets(Workspace& workspace, std::span<const String> names, bool ownDomains) {
-  SchemaChange change(workspace);
+void IWorkspace::DeleteDatasets(std::span<const String> names, bool ownDomains) {
+  SchemaChange change(*this);
   change.Start();
-  const CataloguePtr catalogue = workspace.GetStore().GetCatalogue();
+  const CataloguePtr catalogue = GetStore().GetCatalogue();
   Doomed doomed;
   for (const String& name : names) Collect(*catalogue, catalogue->Find(name), &doomed);
   CheckControllers(*catalogue, doomed);
   std::vector<String> used;
   if (ownDomains && catalogue->isOurs) used = UsedDomains(change.Connection());
-  for (const auto& [id, entry] : doomed) DeleteDataset(workspace.GetStore(), *entry);
+  for (const auto& [id, entry] : doomed) DeleteDataset(GetStore(), *entry);
   DeleteDomainsGivenUp(change.Connection(), used);
   change.Commit();
 }
 
-}  // namespace kelvo::schema
+}  // namespace kelvo

@@ -2,12 +2,13 @@
 
 #include "geodatabase/controllers.h"
 #include "geodatabase/json_requests.h"
-#include "geodatabase/schema/schema.h"
+#include "geodatabase/store/store.h"
 #include "geometry/encoding.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 
-namespace kelvo::schema {
+namespace kelvo {
+
 namespace {
 
 using Members = std::initializer_list<std::pair<std::string_view, Variant>>;
@@ -213,10 +214,11 @@ class Describer {
 
 }  // namespace
 
-void Describe(const Catalogue& catalogue, const DatasetEntry& entry, const DescribeOptions& options, IJSONObject* out) {
-  const DatasetEntryPtr current = catalogue.Find(entry.id);
+void IDataset::Describe(const DescribeOptions& options, IJSONObject* out) {
+  const CataloguePtr catalogue = GetStore().GetCatalogue();
+  const DatasetEntryPtr current = catalogue->Find(Id());
   if (!current) Fail(E_NOT_FOUND);
-  Describer(catalogue, options).Write(*current, out);
+  Describer(*catalogue, options).Write(*current, out);
 }
 
-}  // namespace kelvo::schema
+}  // namespace kelvo

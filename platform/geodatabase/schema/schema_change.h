@@ -3,7 +3,7 @@
 #include <initializer_list>
 
 #include "geodatabase/schema/table_layout.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 
 namespace kelvo::schema {
 
@@ -13,7 +13,7 @@ bool IsValidName(std::string_view name);
 // One change of the schema, with the steps that its kinds share. Undone on every way out but Commit.
 class SchemaChange {
  public:
-  explicit SchemaChange(Workspace& workspace) : m_workspace(workspace), m_change(workspace.GetStore()) {}
+  explicit SchemaChange(IWorkspace& workspace) : m_workspace(workspace), m_change(workspace.GetStore()) {}
 
   // Ends running searches, which would keep tables from being altered.
   void Start();
@@ -57,7 +57,7 @@ class SchemaChange {
  private:
   void NoteChange();
 
-  Workspace& m_workspace;
+  IWorkspace& m_workspace;
   AtomicChange m_change;
   bool m_takesForeignNames = false;
 };

@@ -1,5 +1,7 @@
 #include "geodatabase/table_info.h"
 
+#include "base/text.h"
+
 namespace kelvo {
 
 const Subtype* TableInfo::FindSubtype(int32_t code) const {
@@ -15,6 +17,15 @@ DomainPtr TableInfo::DomainOf(int field, int32_t subtype) const {
     if (auto found = own->domains.find(field); found != own->domains.end()) return found->second;
   }
   return fields[field].domain;
+}
+
+bool TableInfo::IsMaintained(int field) const {
+  if (field == objectId || field == globalId || field == length || field == area) return true;
+  // Another program's generated column.
+  if (!registered && !fields[field].editable) return true;
+  const String& column = fields[field].name;
+  return tracking.enabled && (EqualNoCase(column, tracking.creator) || EqualNoCase(column, tracking.created) ||
+                              EqualNoCase(column, tracking.editor) || EqualNoCase(column, tracking.edited));
 }
 
 Variant TableInfo::DefaultOf(int field, int32_t subtype) const {

@@ -3,7 +3,8 @@
 #include "geodatabase/store/cursors.h"
 #include "geodatabase/store/outermost_shapes.h"
 #include "geodatabase/store/search.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "sql/store_functions.h"
 
 namespace kelvo {
@@ -271,8 +272,8 @@ class AnalysisQuery {
 
 }  // namespace
 
-ComPtr<ICursor> AnalyseRows(const SearchedClass& searched, const QueryFilter& filter, const Analysis& what) {
-  return OpenCopiedCursor(*searched.table, AnalysisQuery(searched, what, filter.dates).Build(filter));
+ComPtr<ICursor> ITable::Analyse(const Analysis& what, const QueryFilter& filter) {
+  return OpenCopiedCursor(*this, AnalysisQuery(SearchedClass(*this), what, filter.dates).Build(filter));
 }
 
 }  // namespace kelvo

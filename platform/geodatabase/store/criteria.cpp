@@ -6,7 +6,8 @@
 
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/row_checks.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geometry/overlay.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
@@ -162,9 +163,9 @@ bool HasKeys(const QueryFilter& filter) { return !filter.keyField.empty() || !fi
 
 }  // namespace
 
-SearchedClass::SearchedClass(Table& table) : SearchedClass(table, table.GetSource()) {}
+SearchedClass::SearchedClass(ITable& table) : SearchedClass(table, table.GetSource()) {}
 
-SearchedClass::SearchedClass(Table& table, TableSource source)
+SearchedClass::SearchedClass(ITable& table, TableSource source)
     : table(&table), entry(table.Entry()), source(std::move(source)) {}
 
 void AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, SqlText* where) {

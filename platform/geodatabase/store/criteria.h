@@ -8,13 +8,13 @@
 // Writes the criteria of a filter as SQL.
 namespace kelvo {
 
-class Table;
+class ITable;
 
 // One class as one search reads it.
 struct SearchedClass {
   // In its own state.
-  explicit SearchedClass(Table& table);
-  SearchedClass(Table& table, TableSource source);
+  explicit SearchedClass(ITable& table);
+  SearchedClass(ITable& table, TableSource source);
 
   const TableInfo& Info() const { return *entry->table; }
   bool HasId() const { return Info().objectId >= 0; }
@@ -22,7 +22,7 @@ struct SearchedClass {
   String Column(int field) const { return QuoteName(Info().fields[field].name); }
   String IdColumn() const { return Column(Info().objectId); }
 
-  Table* table;
+  ITable* table;
   DatasetEntryPtr entry;
   TableSource source;
 };

@@ -6,15 +6,16 @@
 #include <exception>
 
 #include "geodatabase/store/row_checks.h"
-#include "geodatabase/store/row_object.h"
 #include "geodatabase/store/row_writer.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace {
 
 class Cursor : public Object<ICursor> {
  public:
-  Cursor(Table& table, RowQuery query)
+  Cursor(ITable& table, RowQuery query)
       : m_table(&table), m_query(std::move(query)), m_reader(m_query.layout, m_query.dates) {}
 
   const Fields& GetFields() noexcept final { return m_query.layout->GetFields(); }
@@ -43,7 +44,7 @@ class Cursor : public Object<ICursor> {
   ComPtr<IRow> NextRow() final {
     const Cell* cells = Next(nullptr);
     if (!cells) return nullptr;
-    const ComPtr<Row> filled = RowToFill();
+    const ComPtr<IRow> filled = RowToFill();
     filled->Fill(cells, m_id);
     return filled;
   }
@@ -54,7 +55,7 @@ class Cursor : public Object<ICursor> {
  protected:
   // Null at the end.
   virtual const Cell* Advance(int64_t* id) = 0;
-  virtual ComPtr<Row> RowToFill() { return Make<Row>(*m_table, m_query.layout); }
+  virtual ComPtr<IRow> RowToFill() { return Make<IRow>(*m_table, m_query.layout); }
 
   [[noreturn]] static void FailChange() { Fail(E_NOTIMPL, "The cursor was not opened for update."); }
   int64_t IdOf(SqliteStatement& statement, const Cell* cells) const {
@@ -64,7 +65,7 @@ class Cursor : public Object<ICursor> {
     return statement.IsNull(column) ? -1 : statement.Integer(column);
   }
 
-  ComPtr<Table> m_table;
+  ComPtr<ITable> m_table;
   RowQuery m_query;
   CellReader m_reader;
   int64_t m_id = -1;
@@ -76,7 +77,7 @@ class Cursor : public Object<ICursor> {
 
 class RunningCursor final : public Cursor, private RunningSearch {
  public:
-  RunningCursor(Table& table, RowQuery query) : Cursor(table, std::move(query)) {
+  RunningCursor(ITable& table, RowQuery query) : Cursor(table, std::move(query)) {
     m_statement = m_query.sql.Prepare(table.GetStore());
     Enlist(table.GetStore());
   }
@@ -107,7 +108,7 @@ class RunningCursor final : public Cursor, private RunningSearch {
     m_statement.GiveBack();
   }
 
-  ComPtr<Row> RowToFill() override {
+  ComPtr<IRow> RowToFill() override {
     if (!m_row) m_row = Cursor::RowToFill();
     return m_row;
   }
@@ -119,12 +120,12 @@ class RunningCursor final : public Cursor, private RunningSearch {
   }
 
   CachedStatement m_statement;
-  ComPtr<Row> m_row;
+  ComPtr<IRow> m_row;
 };
 
 class CopiedCursor final : public Cursor {
  public:
-  CopiedCursor(Table& table, RowQuery query) : Cursor(table, std::move(query)) {
+  CopiedCursor(ITable& table, RowQuery query) : Cursor(table, std::move(query)) {
     CachedStatement statement = m_query.sql.Prepare(table.GetStore());
     while (m_query.sql.Next(*statement)) {
       const Cell* cells = m_reader.Read(*statement);
@@ -141,14 +142,13 @@ class CopiedCursor final : public Cursor {
 
 class IdCursor final : public Cursor {
  public:
-  IdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate)
+  IdCursor(ITable& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate)
       : Cursor(table, std::move(query)), m_ids(std::move(ids)), m_forUpdate(forUpdate) {}
 
   void Update(IRow* row) override {
     if (!m_forUpdate) FailChange();
-    Row* own = Row::From(row);
-    if (!own || !own->BelongsTo(*m_table)) Fail(E_INVALIDARG, "The row is not one of this cursor's class.");
-    own->StoreAs(own->Id() >= 0 ? own->Id() : m_id);
+    if (!row || !row->BelongsTo(*m_table)) Fail(E_INVALIDARG, "The row is not one of this cursor's class.");
+    row->StoreAs(row->Id() >= 0 ? row->Id() : m_id);
   }
 
   void Delete() override {
@@ -179,11 +179,13 @@ class IdCursor final : public Cursor {
 
 }  // namespace
 
-ComPtr<ICursor> OpenRunningCursor(Table& table, RowQuery query) { return Make<RunningCursor>(table, std::move(query)); }
+ComPtr<ICursor> OpenRunningCursor(ITable& table, RowQuery query) {
+  return Make<RunningCursor>(table, std::move(query));
+}
 
-ComPtr<ICursor> OpenCopiedCursor(Table& table, RowQuery query) { return Make<CopiedCursor>(table, std::move(query)); }
+ComPtr<ICursor> OpenCopiedCursor(ITable& table, RowQuery query) { return Make<CopiedCursor>(table, std::move(query)); }
 
-ComPtr<ICursor> OpenIdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate) {
+ComPtr<ICursor> OpenIdCursor(ITable& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate) {
   return Make<IdCursor>(table, std::move(query), std::move(ids), forUpdate);
 }
 

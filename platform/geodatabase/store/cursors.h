@@ -7,7 +7,7 @@
 // The kinds of cursor behind a search.
 namespace kelvo {
 
-class Table;
+class ITable;
 
 // A SELECT whose first columns are those of the layout.
 struct RowQuery {
@@ -19,11 +19,11 @@ struct RowQuery {
 };
 
 // Keeps its statement open and refills one row object.
-ComPtr<ICursor> OpenRunningCursor(Table& table, RowQuery query);
+ComPtr<ICursor> OpenRunningCursor(ITable& table, RowQuery query);
 // Reads all rows at once.
-ComPtr<ICursor> OpenCopiedCursor(Table& table, RowQuery query);
+ComPtr<ICursor> OpenCopiedCursor(ITable& table, RowQuery query);
 // Fetches each row when it is asked for, and passes over those that are gone. The id is the last parameter of `query`,
 // and not yet bound.
-ComPtr<ICursor> OpenIdCursor(Table& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate);
+ComPtr<ICursor> OpenIdCursor(ITable& table, RowQuery query, std::vector<int64_t> ids, bool forUpdate);
 
 }  // namespace kelvo

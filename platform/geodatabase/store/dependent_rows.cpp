@@ -8,7 +8,7 @@ namespace {
 
 class DependentSearch {
  public:
-  DependentSearch(Table& table, const Cell* row, std::vector<RowAddress>* found)
+  DependentSearch(ITable& table, const Cell* row, std::vector<RowAddress>* found)
       : m_table(table), m_entry(table.Entry()), m_row(row), m_found(found) {}
 
   void Follow(const DatasetEntry& relationship) {
@@ -32,14 +32,14 @@ class DependentSearch {
   }
 
   // A class without versions is the same in all of them: what one branch deletes must stay there for the others.
-  bool SharesState(Table& other) const {
+  bool SharesState(ITable& other) const {
     return m_table.Owner().State().branch == 0 || !IsVersioned(m_entry->table->registration) ||
            IsVersioned(other.Info()->registration);
   }
 
   void Add(int32_t dataset, std::string_view field, const Cell& key) {
     if (key.IsNull()) return;
-    const ComPtr<Table> other = m_table.Owner().OpenTable(dataset);
+    const ComPtr<ITable> other = m_table.Owner().OpenTable(dataset);
     if (!SharesState(*other)) return;
     for (const int64_t id : FindIds(SearchedClass(*other), WithKey(field, key))) m_found->push_back({other, id});
   }
@@ -52,7 +52,7 @@ class DependentSearch {
     ForEachRow(*pairs, [&](const Cell* pair) { Add(keys.destination, keys.destinationKey, pair[0]); });
   }
 
-  Table& m_table;
+  ITable& m_table;
   DatasetEntryPtr m_entry;
   const Cell* m_row;
   std::vector<RowAddress>* m_found;
@@ -60,7 +60,7 @@ class DependentSearch {
 
 }  // namespace
 
-void AddDependentRows(Table& table, const Cell* row, std::vector<RowAddress>* dependents) {
+void AddDependentRows(ITable& table, const Cell* row, std::vector<RowAddress>* dependents) {
   const CataloguePtr catalogue = table.GetStore().GetCatalogue();
   const TableInfoPtr info = table.Info();
   DependentSearch search(table, row, dependents);

@@ -1,14 +1,14 @@
-#include "geodatabase/store/insert_cursor.h"
-
-#include "geodatabase/store/row_object.h"
+#include "geodatabase/store/row_writer.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/store/write_plan.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace {
 
 class InsertCursor final : public Object<IInsertCursor> {
  public:
-  InsertCursor(Table& table, bool buffered) : m_table(&table), m_info(table.Info()), m_buffered(buffered) {}
+  InsertCursor(ITable& table, bool buffered) : m_table(&table), m_info(table.Info()), m_buffered(buffered) {}
 
   int64_t Insert(IRow* row) override { return Add(row, false); }
   void InsertWithId(IRow* row) override { Add(row, true); }
@@ -21,15 +21,14 @@ class InsertCursor final : public Object<IInsertCursor> {
  private:
   int64_t Add(IRow* row, bool keepId) {
     OpenBuffer();
-    Row* own = Row::From(row);
-    if (own && own->BelongsTo(*m_table)) return own->InsertCopy(keepId);
+    if (row->BelongsTo(*m_table)) return row->InsertCopy(keepId);
     const ComPtr<IRow> copy = m_table->CreateRow();
     copy->CopyFrom(row);
     if (keepId) {
       const int field = row->GetFields().FindType(FieldType::OID);
       copy->PutRaw(m_info->objectId, field >= 0 ? row->GetValue(field) : Variant(row->Id()));
     }
-    return Row::From(copy)->InsertCopy(keepId);
+    return copy->InsertCopy(keepId);
   }
 
   void OpenBuffer() {
@@ -41,7 +40,7 @@ class InsertCursor final : public Object<IInsertCursor> {
     m_buffer = std::move(buffer);
   }
 
-  ComPtr<Table> m_table;
+  ComPtr<ITable> m_table;
   TableInfoPtr m_info;
   bool m_buffered;
   std::unique_ptr<AtomicChange> m_buffer;
@@ -49,10 +48,10 @@ class InsertCursor final : public Object<IInsertCursor> {
 
 }  // namespace
 
-ComPtr<IInsertCursor> OpenInsertCursor(Table& table, bool buffered) {
-  if (table.GetStore().IsReadOnly()) Fail(E_NO_PERMISSION, "The geodatabase is read only.");
-  table.GetWritePlan();
-  return Make<InsertCursor>(table, buffered);
+ComPtr<IInsertCursor> ITable::OpenInsert(bool buffered) {
+  if (GetStore().IsReadOnly()) Fail(E_NO_PERMISSION, "The geodatabase is read only.");
+  GetWritePlan();
+  return Make<InsertCursor>(*this, buffered);
 }
 
 }  // namespace kelvo

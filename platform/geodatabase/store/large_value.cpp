@@ -8,7 +8,7 @@
 #include "base/deadline.h"
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/store/store.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace {
@@ -34,7 +34,7 @@ class TriggerPause {
 };
 
 // The row itself, unless it is one of a branch, and its newest image.
-std::vector<Place> FindPlaces(Table& table, int64_t id, std::string_view field) {
+std::vector<Place> FindPlaces(ITable& table, int64_t id, std::string_view field) {
   std::vector<Place> places;
   const DatasetEntryPtr entry = table.Entry();
   const int64_t branch = table.Owner().State().branch;
@@ -61,7 +61,7 @@ Blob MakeRoom(SqliteConnection& connection, const Place& place, uint64_t size) {
 
 }  // namespace
 
-void WriteLargeValue(Table& table, int64_t id, std::string_view field, uint64_t size, const NextPiece& next) {
+void WriteLargeValue(ITable& table, int64_t id, std::string_view field, uint64_t size, const NextPiece& next) {
   SqliteConnection& connection = table.GetStore().Connection();
   const std::vector<Place> places = FindPlaces(table, id, field);
   std::vector<Blob> blobs;

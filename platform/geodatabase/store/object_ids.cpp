@@ -2,10 +2,17 @@
 
 #include <algorithm>
 
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "sql/expression.h"
 
 namespace kelvo {
+namespace {
+
+// Of one reservation. Ids never come back, and many clients hold them in 32 bits.
+constexpr int32_t kMostReservedIds = 10'000;
+
+}  // namespace
 
 int64_t DrawIds(Store& store, const DatasetEntry& entry, int64_t count) {
   const String& idField = entry.table->fields[entry.table->objectId].name;
@@ -31,13 +38,14 @@ void RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest) {
       highest, entry.tableName);
 }
 
-int64_t ReserveIds(Table& table, std::string_view session, int32_t count) {
+IdRange ITable::ReserveIds(std::string_view session, int32_t wanted) {
+  const int32_t count = std::min(wanted, kMostReservedIds);
   if (session.empty() || count < 1) Fail(E_INVALIDARG, "Ids are reserved for a session, at least one.");
-  Store& store = table.GetStore();
+  Store& store = GetStore();
   AtomicChange change(store);
   change.Start();
-  table.GetWritePlan();
-  const DatasetEntryPtr entry = table.Entry();
+  GetWritePlan();
+  const DatasetEntryPtr entry = Entry();
   if (!entry->table->registered) {
     Fail(E_NOTIMPL, Format("%s is not registered with the geodatabase: it reserves no ids.", entry->name));
   }
@@ -45,16 +53,16 @@ int64_t ReserveIds(Table& table, std::string_view session, int32_t count) {
   store.Execute("INSERT INTO kelvo_reserved_ids(dataset, first, count, session) VALUES(?, ?, ?, ?)", entry->id, first,
                 count, session);
   change.Commit();
-  return first;
+  return {first, count};
 }
 
-void ReturnIds(Table& table, std::string_view session, int64_t first) {
-  Store& store = table.GetStore();
-  if (table.Info()->registered) {
+void ITable::ReturnIds(std::string_view session, int64_t first) {
+  Store& store = GetStore();
+  if (Info()->registered) {
     AtomicChange change(store);
     change.Start();
-    store.Execute("DELETE FROM kelvo_reserved_ids WHERE dataset = ? AND first = ? AND session = ? COLLATE NOCASE",
-                  table.Id(), first, session);
+    store.Execute("DELETE FROM kelvo_reserved_ids WHERE dataset = ? AND first = ? AND session = ? COLLATE NOCASE", Id(),
+                  first, session);
     if (store.Connection().Changes() > 0) return change.Commit();
   }
   Fail(E_INVALIDARG, Format("The session has reserved no ids from %d on.", first));

@@ -8,7 +8,6 @@
 namespace kelvo {
 
 class Store;
-class Table;
 
 // What every client can hold exactly.
 inline constexpr int64_t kHighestObjectId = int64_t{1} << 52;
@@ -17,12 +16,5 @@ inline constexpr int64_t kHighestObjectId = int64_t{1} << 52;
 // only the stored rows count.
 int64_t DrawIds(Store& store, const DatasetEntry& entry, int64_t count);
 void RaiseSequence(Store& store, const DatasetEntry& entry, int64_t highest);
-
-// Of one reservation. Ids never come back, and many clients hold them in 32 bits.
-inline constexpr int32_t kMostReservedIds = 10'000;
-
-// As those of ITable.
-int64_t ReserveIds(Table& table, std::string_view session, int32_t count);
-void ReturnIds(Table& table, std::string_view session, int64_t first);
 
 }  // namespace kelvo

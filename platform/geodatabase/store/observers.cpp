@@ -11,12 +11,12 @@ namespace {
 
 using Sighting = std::optional<RowValues>;
 
-Sighting Look(Table& table, int64_t id) { return FindRow(table, RowLayout::Of(table.Entry()), id); }
+Sighting Look(ITable& table, int64_t id) { return FindRow(table, RowLayout::Of(table.Entry()), id); }
 const Cell* CellsOf(const Sighting& row) { return row ? row->Cells() : nullptr; }
 
 }  // namespace
 
-void Observe(Table& table, const RowChange& change) {
+void Observe(ITable& table, const RowChange& change) {
   const DatasetEntryPtr entry = table.Entry();
   for (int32_t id : entry->controllers) {
     const DatasetEntryPtr controller = table.GetStore().GetCatalogue()->Find(id);
@@ -25,7 +25,7 @@ void Observe(Table& table, const RowChange& change) {
   }
 }
 
-void ObserveAround(Table& table, const IdSet& ids, const Work<void()>& change) {
+void ObserveAround(ITable& table, const IdSet& ids, const Work<void()>& change) {
   std::map<int64_t, Sighting> before;
   if (!table.Entry()->controllers.empty()) {
     for (const int64_t id : ids) before[id] = Look(table, id);
@@ -37,8 +37,8 @@ void ObserveAround(Table& table, const IdSet& ids, const Work<void()>& change) {
   }
 }
 
-void ShowAgain(Table& table, const IdSet& ids) {
-  const ComPtr<Table> inDefault = table.GetStore().At({})->OpenTable(table.Id());
+void ShowAgain(ITable& table, const IdSet& ids) {
+  const ComPtr<ITable> inDefault = table.GetStore().At({})->OpenTable(table.Id());
   const int shape = table.Info()->shape;
   for (const int64_t id : ids) {
     const Sighting mine = Look(table, id);
@@ -58,14 +58,14 @@ bool HoldsFindings(const Catalogue& catalogue, const DatasetEntry& entry) {
   });
 }
 
-std::vector<ComPtr<ITable>> OpenDirtyAreas(Table& table) {
+std::vector<ComPtr<ITable>> OpenDirtyAreas(ITable& table) {
   std::vector<ComPtr<ITable>> areas;
   const DatasetEntryPtr entry = table.Entry();
   if (HoldsFindings(*table.GetStore().GetCatalogue(), *entry)) return areas;
   for (int32_t id : entry->controllers) {
     const ControlPtr control = GetControl(&table.Owner(), id);
     const ControllerClass* dirty = control->Find(ClassRole::DirtyAreas);
-    if (dirty) areas.push_back(OpenById<ITable>(&table.Owner(), dirty->classId));
+    if (dirty) areas.push_back(table.Owner().OpenTable(dirty->classId));
   }
   return areas;
 }

@@ -1,20 +1,21 @@
 #pragma once
 
 #include "com/work.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 // Shows changed rows to the datasets that control their classes. All of it runs inside a unit of work.
 namespace kelvo {
 
-void Observe(Table& table, const RowChange& change);
+void Observe(ITable& table, const RowChange& change);
 // For a change of these rows that does not pass the row writer.
-void ObserveAround(Table& table, const IdSet& ids, const Work<void()>& change);
+void ObserveAround(ITable& table, const IdSet& ids, const Work<void()>& change);
 // Shows a version's rows again, as it has them and as the default version has them.
-void ShowAgain(Table& table, const IdSet& ids);
+void ShowAgain(ITable& table, const IdSet& ids);
 
 // The dirty areas and the errors of a controller, and the error tables: they are written down by checks.
 bool HoldsFindings(const Catalogue& catalogue, const DatasetEntry& entry);
 // The classes in which edits of this one leave their marks.
-std::vector<ComPtr<ITable>> OpenDirtyAreas(Table& table);
+std::vector<ComPtr<ITable>> OpenDirtyAreas(ITable& table);
 
 }  // namespace kelvo

@@ -7,7 +7,7 @@
 
 #include "base/files.h"
 #include "geodatabase/preparing.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/untrusted_file.h"
 
 namespace kelvo {

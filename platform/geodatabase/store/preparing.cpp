@@ -3,34 +3,21 @@
 #include <sqlite3.h>
 
 #include "geodatabase/history/history_state.h"
-#include "geodatabase/schema/schema.h"
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 
 namespace kelvo {
 namespace {
 
 constexpr int kStepsPerLook = 200'000;
 
-Store& StoreOf(IWorkspace* workspace) {
-  Workspace* own = Workspace::From(workspace);
-  if (!own) Fail(E_NOINTERFACE, "Only a GeoPackage can be prepared.");
-  return own->GetStore();
-}
-
 }  // namespace
 
-std::vector<String> MendedTables(IWorkspace* workspace) { return StoreOf(workspace).History().State().mended; }
-
-void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, size_t* place) {
-  Workspace* own = Workspace::From(workspace);
-  if (!own) Fail(E_NOINTERFACE);
-  schema::ChangeClasses(*own, changes, place);
-}
+std::vector<String> MendedTables(IWorkspace* workspace) { return workspace->GetStore().History().State().mended; }
 
 WriteWatch::WriteWatch(IWorkspace* workspace, std::function<bool(int64_t)> tell)
     : m_workspace(workspace), m_tell(std::move(tell)) {
   if (!m_tell) return;
-  sqlite3* const handle = StoreOf(workspace).Connection().Handle();
+  sqlite3* const handle = workspace->GetStore().Connection().Handle();
   const auto count = [](void* rows, int, const char*, const char*, sqlite3_int64) { ++*static_cast<int64_t*>(rows); };
   const auto stops = [](void* self) {
     const auto* watch = static_cast<WriteWatch*>(self);
@@ -42,7 +29,7 @@ WriteWatch::WriteWatch(IWorkspace* workspace, std::function<bool(int64_t)> tell)
 
 WriteWatch::~WriteWatch() {
   if (!m_tell) return;
-  sqlite3* const handle = StoreOf(m_workspace).Connection().Handle();
+  sqlite3* const handle = m_workspace->GetStore().Connection().Handle();
   sqlite3_update_hook(handle, nullptr, nullptr);
   sqlite3_progress_handler(handle, 0, nullptr, nullptr);
 }

@@ -7,7 +7,8 @@
 #include "geodatabase/schema/contingent_values.h"
 #include "geodatabase/schema/curve_columns.h"
 #include "geodatabase/store/criteria.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
@@ -120,7 +121,7 @@ void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before) 
   for (const FieldGroup& group : info.fieldGroups) CheckGroup(info, group, subtype, newSubtype, row, before);
 }
 
-RuleEnvironment::RuleEnvironment(Workspace& workspace) : m_workspace(workspace) {
+RuleEnvironment::RuleEnvironment(IWorkspace& workspace) : m_workspace(workspace) {
   user = CurrentCaller().user;
   readClass = [this](std::span<const Cell> arguments) { return ReadClass(arguments); };
   m_utc = workspace.GetStore().History().GetMoment();
@@ -147,7 +148,7 @@ bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row
   return rule.subtype < 0 || rule.subtype == SubtypeOf(info, row);
 }
 
-void RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row) {
+void RunRules(ITable& table, const WritePlan& plan, int32_t event, RowEdit* row) {
   if (plan.rules.empty()) return;
   RuleEnvironment environment(table.Owner());
   for (const WritePlan::Rule& step : plan.rules) {

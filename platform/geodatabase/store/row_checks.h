@@ -5,7 +5,7 @@
 // What stands between a caller's values and the table.
 namespace kelvo {
 
-class Workspace;
+class IWorkspace;
 
 // Fail, with the label of a row that was refused on its way into a table.
 [[noreturn]] void FailRow(HRESULT code, std::string_view text);
@@ -23,7 +23,7 @@ void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before);
 // What the expression of a rule may ask for: the user, the moment of the edit, other classes.
 class RuleEnvironment : public SqlEnvironment {
  public:
-  explicit RuleEnvironment(Workspace& workspace);
+  explicit RuleEnvironment(IWorkspace& workspace);
   RuleEnvironment(const RuleEnvironment&) = delete;
   RuleEnvironment& operator=(const RuleEnvironment&) = delete;
 
@@ -32,7 +32,7 @@ class RuleEnvironment : public SqlEnvironment {
  private:
   Cell ReadClass(std::span<const Cell> arguments);
 
-  Workspace& m_workspace;
+  IWorkspace& m_workspace;
   Moment m_utc = 0;
   ComPtr<ICursor> m_cursor;  // holds the bytes of the last result
 };
@@ -43,7 +43,7 @@ bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row
 inline bool IsFalse(const Cell& condition) { return condition.kind == Cell::Int && condition.i == 0; }
 
 // The calculations and constraints for that event, in their order.
-void RunRules(Table& table, const WritePlan& plan, int32_t event, RowEdit* row);
+void RunRules(ITable& table, const WritePlan& plan, int32_t event, RowEdit* row);
 
 // The bytes that the class stores for a shape; nothing when it stores null.
 std::optional<String> EncodeShape(const DatasetEntry& entry, Shape shape);

@@ -6,7 +6,8 @@
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/sql_text.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geometry/measure.h"
 #include "geometry/stored.h"
 
@@ -14,7 +15,7 @@ namespace kelvo {
 namespace {
 
 // The time is that of the operation, so one serves all its rows.
-void StampRow(Table& table, const WritePlan& plan, int userField, int timeField, RowEdit* row) {
+void StampRow(ITable& table, const WritePlan& plan, int userField, int timeField, RowEdit* row) {
   if (userField >= 0 && !row->IsGiven(userField)) row->Fill(userField, Cell::OfText(CurrentCaller().user));
   if (timeField < 0 || row->IsGiven(timeField)) return;
   Moment moment = table.GetStore().History().GetMoment();
@@ -27,14 +28,14 @@ void StampRow(Table& table, const WritePlan& plan, int userField, int timeField,
   row->Fill(timeField, Cell::OfDate(moment));
 }
 
-void RegisterExtension(Table& table, const WritePlan& plan, std::string_view stored) {
+void RegisterExtension(ITable& table, const WritePlan& plan, std::string_view stored) {
   const StoredHeader header = ReadStoredHeader(stored);
   if (!header.needsExtension) return;
   schema::RegisterShapeType(table.GetStore().Connection(), plan.entry->tableName,
                             plan.Info().fields[plan.Info().shape].name, header.typeName);
 }
 
-void MeasureShape(Table& table, const WritePlan& plan, RowEdit* row) {
+void MeasureShape(ITable& table, const WritePlan& plan, RowEdit* row) {
   const TableInfo& info = plan.Info();
   const Cell stored = row->cells[info.shape];
   Shape shape;
@@ -55,7 +56,7 @@ Envelope NewShapeBox(const TableInfo& info, const RowChange& change) {
 
 }  // namespace
 
-void CompleteRow(Table& table, const WritePlan& plan, RowEdit* row, const Cell* before) {
+void CompleteRow(ITable& table, const WritePlan& plan, RowEdit* row, const Cell* before) {
   if (!before) StampRow(table, plan, plan.creator, plan.created, row);
   StampRow(table, plan, plan.editor, plan.edited, row);
   const int shape = plan.Info().shape;
@@ -64,7 +65,7 @@ void CompleteRow(Table& table, const WritePlan& plan, RowEdit* row, const Cell* 
   CheckValues(plan.Info(), *row, before);
 }
 
-void FollowChange(Table& table, const WritePlan& plan, const RowChange& change) {
+void FollowChange(ITable& table, const WritePlan& plan, const RowChange& change) {
   const bool inPlainTable = plan.source.changed.empty();
   // What a version draws is nobody else's business until it is posted.
   const Envelope box = inPlainTable ? NewShapeBox(plan.Info(), change) : Envelope();
@@ -72,7 +73,7 @@ void FollowChange(Table& table, const WritePlan& plan, const RowChange& change) 
   if (!plan.entry->controllers.empty()) Observe(table, change);
 }
 
-void MeasureAgain(Table& table, const WritePlan& plan, int64_t id, RowValues* row) {
+void MeasureAgain(ITable& table, const WritePlan& plan, int64_t id, RowValues* row) {
   const TableInfo& info = plan.Info();
   if (info.shape < 0 || (info.length < 0 && info.area < 0)) return;
   RowEdit measured(plan.entry);

@@ -6,19 +6,19 @@
 // other programs, which have written past them, FollowChange is called later. Both run inside a unit of work.
 namespace kelvo {
 
-class Table;
+class ITable;
 
 // Before a row is written: fills what the geodatabase works out itself (editor, measures, calculations) and judges the
 // whole by constraints, subtype, domains and field groups. `before` is the stored row whose place it takes, null for a
 // new one; a value that stays as it was is not judged again. A merge hands in the one side's row as `before`, and as
 // given what the other side has changed.
-void CompleteRow(Table& table, const WritePlan& plan, RowEdit* row, const Cell* before);
+void CompleteRow(ITable& table, const WritePlan& plan, RowEdit* row, const Cell* before);
 
 // Once the change stands in the table: count, extent and time of the class's last edit, dirty areas, associations. The
 // rows that go with a deleted one are AddDependentRows' (dependent_rows.h).
-void FollowChange(Table& table, const WritePlan& plan, const RowChange& change);
+void FollowChange(ITable& table, const WritePlan& plan, const RowChange& change);
 
 // For a row that was written without CompleteRow: corrects the measures of its shape, in the table and in `row`.
-void MeasureAgain(Table& table, const WritePlan& plan, int64_t id, RowValues* row);
+void MeasureAgain(ITable& table, const WritePlan& plan, int64_t id, RowValues* row);
 
 }  // namespace kelvo

@@ -5,11 +5,12 @@
 #include <vector>
 
 #include "base/sqlite.h"
+#include "geodatabase/cursor.h"
 #include "geodatabase/schema/catalogue.h"
 #include "sql/date_zone.h"
 #include "sql/fields.h"
 
-// The cells of one row, and how they are read from a statement.
+// The columns of a search, and how their cells are read from a statement.
 namespace kelvo {
 
 class Projector;
@@ -29,26 +30,6 @@ struct RowLayout {
   std::vector<int> classFields;  // for each column its position in the class
   int shape = -1;
   std::shared_ptr<const Projector> projector;
-};
-
-using RowLayoutPtr = std::shared_ptr<const RowLayout>;
-
-// The cells of one row with the memory of their bytes, which the next row uses again.
-class RowValues {
- public:
-  explicit RowValues(int count = 0) : m_cells(count), m_memory(count) {}
-  RowValues(RowValues&&) = default;
-  RowValues& operator=(RowValues&&) = default;
-
-  const Cell* Cells() const { return m_cells.data(); }
-  const Cell& operator[](int column) const { return m_cells[column]; }
-  // Both copy the bytes.
-  void Put(int column, const Cell& cell);
-  void PutAll(const Cell* cells);
-
- private:
-  std::vector<Cell> m_cells;
-  std::vector<String> m_memory;
 };
 
 // Turns the rows of one statement into cells, in place.

@@ -6,8 +6,9 @@
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/row_duties.h"
-#include "geodatabase/store/row_object.h"
 #include "geodatabase/store/sql_text.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "sql/conversions.h"
 
 namespace kelvo {
@@ -30,7 +31,7 @@ Guid NextGlobalId() {
 struct Notice {
   ComPtr<ITableEvents> sink;
   HRESULT (ITableEvents::*event)(IRow*) noexcept;
-  ComPtr<Row> row;
+  ComPtr<IRow> row;
 };
 
 // One change with all that follows from it.
@@ -54,7 +55,7 @@ class Edit {
 // Writes one row of one class, inside an edit.
 class RowWriter {
  public:
-  RowWriter(Table& table, Edit& edit) : m_table(table), m_store(table.GetStore()), m_edit(edit) {}
+  RowWriter(ITable& table, Edit& edit) : m_table(table), m_store(table.GetStore()), m_edit(edit) {}
 
   int64_t Insert(RowEdit* row, bool keepId) {
     Begin(row);
@@ -213,13 +214,13 @@ class RowWriter {
                                        : &ITableEvents::OnChange;
     for (const Store::Listener& listener : m_store.Listeners()) {
       if (listener.table->Id() != m_plan->entry->id) continue;
-      const auto row = Make<Row>(m_table, m_plan->layout);
+      const auto row = Make<IRow>(m_table, m_plan->layout);
       row->Fill(change.after ? change.after : change.before, change.id);
       m_edit.Add({listener.sink, event, row});
     }
   }
 
-  Table& m_table;
+  ITable& m_table;
   Store& m_store;
   Edit& m_edit;
   std::shared_ptr<const WritePlan> m_plan;
@@ -251,7 +252,7 @@ void RowEdit::MoveTo(const DatasetEntryPtr& changed) {
   *this = std::move(moved);
 }
 
-int64_t InsertRow(Table& table, RowEdit* row, bool keepId) {
+int64_t InsertRow(ITable& table, RowEdit* row, bool keepId) {
   Edit edit(table.GetStore());
   edit.Start();
   const int64_t id = RowWriter(table, edit).Insert(row, keepId);
@@ -259,7 +260,7 @@ int64_t InsertRow(Table& table, RowEdit* row, bool keepId) {
   return id;
 }
 
-void UpdateRow(Table& table, int64_t id, RowEdit* row) {
+void UpdateRow(ITable& table, int64_t id, RowEdit* row) {
   Edit edit(table.GetStore());
   edit.Start();
   RowWriter(table, edit).Update(id, row);
@@ -267,7 +268,7 @@ void UpdateRow(Table& table, int64_t id, RowEdit* row) {
 }
 
 // A list in place of recursion: a class may be composed of itself to any depth, and in circles.
-bool DeleteRow(Table& table, int64_t id) {
+bool DeleteRow(ITable& table, int64_t id) {
   Edit edit(table.GetStore());
   edit.Start();
   std::vector<RowAddress> dependents;
@@ -284,7 +285,7 @@ void FailMissingRow(const TableInfo& info, int64_t id) {
   Fail(E_NO_SUCH_ROW, Format("%s has no row with the object id %d.", info.name, id));
 }
 
-std::optional<RowValues> FindRow(Table& table, const RowLayoutPtr& layout, int64_t id) {
+std::optional<RowValues> FindRow(ITable& table, const RowLayoutPtr& layout, int64_t id) {
   const TableInfo& info = *layout->entry->table;
   const TableSource source = table.GetSource();
   if (info.objectId < 0) return std::nullopt;

@@ -8,15 +8,17 @@
 // All writing of rows ends here. Each call is whole or absent, inside the open unit of work or one of its own.
 namespace kelvo {
 
-class Table;
+class ITable;
+
+enum class CellOrigin : uint8_t {
+  None,   // a default of an insert, the stored value of an update
+  Given,  // by the caller, who keeps its bytes
+  Filled  // by the geodatabase
+};
 
 // One row on its way into a table, by the positions of the class's fields. Afterwards it holds what is stored.
 struct RowEdit {
-  enum class Origin : uint8_t {
-    None,   // a default of an insert, the stored value of an update
-    Given,  // by the caller, who keeps its bytes
-    Filled  // by the geodatabase
-  };
+  using Origin = CellOrigin;
 
   explicit RowEdit(DatasetEntryPtr of);
 
@@ -36,16 +38,16 @@ struct RowEdit {
 };
 
 // A global id and tracking values that are given stay. The object id stays only with `keepId`.
-int64_t InsertRow(Table& table, RowEdit* row, bool keepId);
+int64_t InsertRow(ITable& table, RowEdit* row, bool keepId);
 // Writes the fields that are given, but never the object id or the creator. E_NO_SUCH_ROW.
-void UpdateRow(Table& table, int64_t id, RowEdit* row);
+void UpdateRow(ITable& table, int64_t id, RowEdit* row);
 // With its attachments, its parts by composite relationships, and its pairs in the tables of relationships. False when
 // there is no such row.
-bool DeleteRow(Table& table, int64_t id);
+bool DeleteRow(ITable& table, int64_t id);
 // E_NO_SUCH_ROW.
 [[noreturn]] void FailMissingRow(const TableInfo& info, int64_t id);
 
 // All fields as they are stored, if the row is there.
-std::optional<RowValues> FindRow(Table& table, const RowLayoutPtr& layout, int64_t id);
+std::optional<RowValues> FindRow(ITable& table, const RowLayoutPtr& layout, int64_t id);
 
 }  // namespace kelvo

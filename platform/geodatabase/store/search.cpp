@@ -5,7 +5,8 @@
 
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/cursors.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geometry/projection.h"
 #include "sql/store_functions.h"
 
@@ -163,7 +164,8 @@ ComPtr<ICursor> SearchRows(const SearchedClass& searched, const QueryFilter& fil
   return open(*searched.table, std::move(query));
 }
 
-int64_t CountRows(const SearchedClass& searched, const QueryFilter& filter) {
+int64_t ITable::Count(const QueryFilter& filter) {
+  const SearchedClass searched(*this);
   SqlText sql;
   if (filter.distinct) {
     RowQuery rows = SelectColumns(searched, filter);

@@ -10,9 +10,7 @@ namespace kelvo {
 enum class SearchKind { Recycling, Private, Update };
 
 ComPtr<ICursor> SearchRows(const SearchedClass& searched, const QueryFilter& filter, SearchKind kind);
-ComPtr<ICursor> AnalyseRows(const SearchedClass& searched, const QueryFilter& filter, const Analysis& what);
-// Both ignore order and page.
-int64_t CountRows(const SearchedClass& searched, const QueryFilter& filter);
+// Ignores order and page.
 std::vector<int64_t> FindIds(const SearchedClass& searched, const QueryFilter& filter);
 
 // As AppendRows, for whoever reads all these rows in any order: in a state that differs from the plain table in few

@@ -1,13 +1,13 @@
 #include "geodatabase/snapshot.h"
 
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 
 namespace kelvo {
 
 // SQLite keeps a connection at one state for as long as any of its statements stands on a row.
 class Snapshot::Hold final : private RunningSearch {
  public:
-  explicit Hold(Workspace& workspace)
+  explicit Hold(IWorkspace& workspace)
       : m_workspace(&workspace), m_statement(workspace.GetStore().Prepare("SELECT 1 FROM sqlite_master")) {
     m_statement->Next();
     Enlist(workspace.GetStore());
@@ -17,7 +17,7 @@ class Snapshot::Hold final : private RunningSearch {
  private:
   void Interrupt() noexcept override { m_statement.GiveBack(); }
 
-  ComPtr<Workspace> m_workspace;
+  ComPtr<IWorkspace> m_workspace;
   CachedStatement m_statement;
 };
 
@@ -25,9 +25,8 @@ Snapshot::Snapshot() = default;
 Snapshot::~Snapshot() = default;
 
 void Snapshot::Take(IWorkspace* workspace) {
-  Workspace* const own = Workspace::From(workspace);
-  if (!own) Fail(E_NOINTERFACE);
-  m_hold = std::make_unique<Hold>(*own);
+  if (!workspace) Fail(E_POINTER);
+  m_hold = std::make_unique<Hold>(*workspace);
 }
 
 }  // namespace kelvo

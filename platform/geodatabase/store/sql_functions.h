@@ -17,7 +17,8 @@ namespace kelvo {
 void RegisterStoreFunctions(sqlite3* connection);
 // kelvo_list.
 void RegisterValueList(sqlite3* connection);
-// kelvo_var, kelvo_stddev, kelvo_percentile(value, share, discrete, descending) and kelvo_extent(shape).
+// kelvo_var, kelvo_stddev, kelvo_percentile(value, share, discrete, descending), and kelvo_extent and
+// kelvo_readable_extent(shape).
 void RegisterAggregates(sqlite3* connection);
 
 // The argument of `x IN kelvo_list(?)` or `SELECT value FROM kelvo_list(?)`: numbers or texts, any count. It must

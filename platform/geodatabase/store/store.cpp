@@ -12,12 +12,10 @@
 #include "base/write_access.h"
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
-#include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/confinement.h"
 #include "geodatabase/store/keeping_error_info.h"
 #include "geodatabase/store/sql_functions.h"
-#include "geodatabase/store/workspace_object.h"
 #include "sql/store_functions.h"
 
 namespace kelvo {
@@ -244,7 +242,7 @@ void Store::RefreshOnly(std::span<const int32_t> changed) {
   m_catalogue = RereadCatalogue(m_connection, *m_catalogue, changed);
 }
 
-ComPtr<Workspace> Store::At(RowState state) {
+ComPtr<IWorkspace> Store::At(RowState state) {
   if (!state.IsPast()) state.moment = RowState().moment;
   const auto found = m_workspaces.find(state);
   return found != m_workspaces.end() ? ComPtr(found->second) : MakeWorkspaceObject(shared_from_this(), state);

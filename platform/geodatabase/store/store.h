@@ -14,14 +14,15 @@
 #include "geodatabase/schema/catalogue.h"
 #include "geodatabase/store/statement_cache.h"
 #include "geodatabase/store/write_turn.h"
+#include "geodatabase/workspace.h"
 
 // The connection to a geodatabase file, with its units of work.
 namespace kelvo {
 
 class ClassEdits;
+class ITable;
+class IWorkspace;
 class RunningSearch;
-class Table;
-class Workspace;
 struct ITableEvents;
 
 struct StoreOptions {
@@ -90,7 +91,7 @@ class Store : public std::enable_shared_from_this<Store> {
   void CatchUp() noexcept;
 
   // The one workspace object of that state.
-  ComPtr<Workspace> At(RowState state);
+  ComPtr<IWorkspace> At(RowState state);
 
   // As IUnitOfWork, without asking whether the caller may write.
   void StartUnit();
@@ -103,7 +104,7 @@ class Store : public std::enable_shared_from_this<Store> {
   void EndSearches() noexcept;
 
   struct Listener {
-    Table* table;
+    ITable* table;
     ComPtr<ITableEvents> sink;
   };
   std::vector<Listener>& Listeners() { return m_listeners; }
@@ -117,7 +118,7 @@ class Store : public std::enable_shared_from_this<Store> {
  private:
   friend class AtomicChange;
   friend class RunningSearch;
-  friend class Workspace;
+  friend class IWorkspace;
 
   bool IsOnOwnThread() const { return m_thread == std::this_thread::get_id(); }
   void Connect();
@@ -146,7 +147,7 @@ class Store : public std::enable_shared_from_this<Store> {
   CataloguePtr m_whole, m_shown;  // the last one that was looked through, and what it may claim
   HistoryStore m_history;
   std::unique_ptr<ClassEdits> m_edits;
-  std::map<RowState, Workspace*> m_workspaces;
+  std::map<RowState, IWorkspace*> m_workspaces;
   std::vector<RunningSearch*> m_searches;
   std::vector<bool> m_savepoints;  // true for an edit operation
   std::vector<Listener> m_listeners;

@@ -3,7 +3,8 @@
 #include <algorithm>
 
 #include "geodatabase/store/criteria.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace {

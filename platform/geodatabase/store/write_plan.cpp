@@ -5,7 +5,8 @@
 #include <algorithm>
 
 #include "geodatabase/store/observers.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 namespace {
@@ -51,7 +52,7 @@ WritePlan::Rule ReadRule(const TableInfo& info, const AttributeRule& rule) {
   return read;
 }
 
-std::shared_ptr<const WritePlan> MakeWritePlan(Table& table) {
+std::shared_ptr<const WritePlan> MakeWritePlan(ITable& table) {
   const auto plan = std::make_shared<WritePlan>();
   plan->entry = table.Entry();
   plan->source = table.GetSource();
@@ -86,16 +87,6 @@ String InsertStatement(const WritePlan& plan, std::span<const int> fields) {
     parameters += parameters.empty() ? "?" : ", ?";
   }
   return "INSERT INTO " + plan.source.target + "(" + columns + ") VALUES(" + parameters + ")";
-}
-
-bool IsMaintained(const TableInfo& info, int field) {
-  if (field == info.objectId || field == info.globalId || field == info.length || field == info.area) return true;
-  // Another program's generated column.
-  if (!info.registered && !info.fields[field].editable) return true;
-  const Tracking& tracking = info.tracking;
-  const String& name = info.fields[field].name;
-  return tracking.enabled && (EqualNoCase(name, tracking.creator) || EqualNoCase(name, tracking.created) ||
-                              EqualNoCase(name, tracking.editor) || EqualNoCase(name, tracking.edited));
 }
 
 }  // namespace kelvo

@@ -39,11 +39,8 @@ struct WritePlan {
 // The expression is null for an empty condition.
 WritePlan::Rule ReadRule(const TableInfo& info, const AttributeRule& rule);
 // E_NO_PERMISSION for a class that cannot be written in this state.
-std::shared_ptr<const WritePlan> MakeWritePlan(Table& table);
+std::shared_ptr<const WritePlan> MakeWritePlan(ITable& table);
 // An INSERT with a parameter for each of these fields.
 String InsertStatement(const WritePlan& plan, std::span<const int> fields);
-
-// Whether the geodatabase alone fills that field.
-bool IsMaintained(const TableInfo& info, int field);
 
 }  // namespace kelvo

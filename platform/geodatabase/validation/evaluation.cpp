@@ -6,7 +6,8 @@
 #include "base/deadline.h"
 #include "base/text.h"
 #include "geodatabase/store/row_checks.h"
-#include "geodatabase/store/table_object.h"
+#include "geodatabase/store/store.h"
+#include "geodatabase/table.h"
 #include "geodatabase/validation/known_errors.h"
 #include "geodatabase/validation/operations.h"
 #include "geometry/projection.h"
@@ -33,7 +34,7 @@ int64_t CountRules(const TableInfo& info, RuleKind kind) {
 }
 
 // Also those whose errors it has written: they may have come and gone since, or been restored.
-IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* table) {
+IdSet ChangedInBranch(IWorkspace& workspace, const ErrorTables& errors, ITable* table) {
   if (!IsVersioned(table->Info()->registration)) return {};
   const Moment now = workspace.GetMoment();
   DifferenceIds ids = GetDifferenceIds(table, 0, now);
@@ -53,7 +54,7 @@ IdSet ChangedInBranch(Workspace& workspace, const ErrorTables& errors, ITable* t
   return changed;
 }
 
-QueryFilter VisitedRows(Workspace& workspace, const ErrorTables& errors, const Evaluation& what,
+QueryFilter VisitedRows(IWorkspace& workspace, const ErrorTables& errors, const Evaluation& what,
                         const PublishedClass& published, ITable* table) {
   QueryFilter filter{.where = published.where};
   filter.dates = RuleZoneScope::Dates(UtcFields(table->Info()->tracking));
@@ -94,7 +95,7 @@ Condition SuspectRows(std::span<const WritePlan::Rule> rules) {
 
 class Run {
  public:
-  Run(Workspace& workspace, const Evaluation& what) : m_workspace(workspace), m_what(what), m_errors(&workspace) {}
+  Run(IWorkspace& workspace, const Evaluation& what) : m_workspace(workspace), m_what(what), m_errors(&workspace) {}
 
   EvaluationResult Go() {
     for (const PublishedClass& published : m_what.classes) Plan(published);
@@ -148,7 +149,7 @@ class Run {
   // A row whose values come out as they are is not written: it keeps its editor, and is no change of its version.
   void Calculate(const Visit& visit) {
     if (CountRules(*visit.info, RuleKind::Calculation) == 0) return;
-    Table& table = *Table::From(visit.table);
+    ITable& table = *visit.table;
     const std::shared_ptr<const WritePlan> plan = table.GetWritePlan();
     std::vector<int64_t> stale;
     QueryFilter updatable = visit.filter;
@@ -167,7 +168,7 @@ class Run {
     }
   }
 
-  static RowEdit Recalculation(Table& table) {
+  static RowEdit Recalculation(ITable& table) {
     RowEdit row(table.Entry());
     row.recalculates = true;
     return row;
@@ -218,7 +219,7 @@ class Run {
 
   static constexpr int32_t kOnNoEvent = 0;
 
-  Workspace& m_workspace;
+  IWorkspace& m_workspace;
   const Evaluation& m_what;
   ErrorTables m_errors;
   std::vector<Visit> m_visits;
@@ -228,6 +229,6 @@ class Run {
 
 }  // namespace
 
-EvaluationResult Evaluate(Workspace& workspace, const Evaluation& what) { return Run(workspace, what).Go(); }
+EvaluationResult Evaluate(IWorkspace& workspace, const Evaluation& what) { return Run(workspace, what).Go(); }
 
 }  // namespace kelvo::errorTables

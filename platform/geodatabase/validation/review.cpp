@@ -35,7 +35,7 @@ ReviewResult Write(const ErrorTables& tables, ITable* table, const ReviewError& 
 
 }  // namespace
 
-std::vector<ReviewResult> WriteReviewErrors(Workspace& workspace, std::span<const ReviewError> errors) {
+std::vector<ReviewResult> WriteReviewErrors(IWorkspace& workspace, std::span<const ReviewError> errors) {
   const ErrorTables tables(&workspace);
   std::vector<ReviewResult> results;
   ComPtr<ITable> table;

@@ -21,7 +21,7 @@ TableInfoPtr ErrorTableIn(const Catalogue& catalogue, ErrorType type) {
 }  // namespace
 
 bool ValidatingWorkspace::Answers(const Guid& iid) {
-  if (std::ranges::count(IValidation::kIids, iid) == 0) return Workspace::Answers(iid);
+  if (std::ranges::count(IValidation::kIids, iid) == 0) return IWorkspace::Answers(iid);
   const CataloguePtr catalogue = GetStore().GetCatalogue();
   return std::ranges::all_of(kErrorTypes, [&](ErrorType type) { return ErrorTableIn(*catalogue, type) != nullptr; });
 }

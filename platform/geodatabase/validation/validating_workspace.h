@@ -1,12 +1,12 @@
 #pragma once
 
-#include "geodatabase/store/workspace_object.h"
+#include "geodatabase/store/store.h"
 #include "geodatabase/validation.h"
 
 namespace kelvo {
 
 // What a workspace answers when its file has the error tables.
-class ValidatingWorkspace : public Object<Workspace, IValidation> {
+class ValidatingWorkspace : public Object<IWorkspace, IValidation> {
  public:
   using Object::Object;
 

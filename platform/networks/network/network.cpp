@@ -51,81 +51,12 @@ int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& sou
   return row->Id();
 }
 
-class Network final : public ControllerObject<INetwork> {
- public:
-  using ControllerObject::ControllerObject;
+Tables TablesOf(INetwork& network) { return {&network.Owner(), network.GetControl()}; }
 
-  int32_t SchemaGeneration() noexcept override { return GetControl()->generation; }
-
-  int32_t SourceIdOf(int32_t classId) noexcept override {
-    const ControlPtr control = GetControl();
-    const ControllerClass* found = control->FindClass(classId);
-    return found ? found->sourceId : 0;
-  }
-
-  HRESULT AddAssociations(std::span<const Association> associations, bool check, std::vector<int64_t>* objectIds,
-                          size_t* failed) noexcept override {
-    if (!objectIds || !failed) return E_POINTER;
-    objectIds->clear();
-    size_t current = 0;
-    const HRESULT result = Edit([&](const Tables& tables) {
-      CheckAssociations(tables, associations, check, &current);
-      *objectIds = InsertAssociations(tables, associations, &current);
-    });
-    *failed = current < associations.size() ? current : 0;
-    return result;
-  }
-
-  HRESULT UpdateAssociation(const Guid& id, IPropertySet* attributes) noexcept override {
-    if (!attributes) return E_POINTER;
-    return Edit([&](const Tables& tables) { network::UpdateAssociation(tables, id, attributes); });
-  }
-
-  HRESULT FindAssociations(std::span<const Association> associations, IdSet* objectIds) noexcept override {
-    if (!objectIds) return E_POINTER;
-    return Guarded([&] {
-      *objectIds = network::FindAssociations({Owner(), GetControl()}, associations);
-      return S_OK;
-    });
-  }
-
-  HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept override {
-    if (!objectId) return E_POINTER;
-    return Edit([&](const Tables& tables) { *objectId = InsertSubnetworkSource(tables, source); });
-  }
-
-  HRESULT CheckRow(IRow* row) noexcept override {
-    if (!row) return E_POINTER;
-    return Guarded([&] {
-      const Tables tables{Owner(), GetControl()};
-      const ComPtr<ITable> table = row->GetTable();
-      if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
-        CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
-      } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
-        CheckAssociations(tables, std::array{AssociationIn(row)}, true, &current);
-      }
-    });
-  }
-
-  HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
-                 std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept override {
-    if (!divided || !connectedEdges) return E_POINTER;
-    connectedEdges->clear();
-    return Edit(
-        [&](const Tables& tables) { *divided = network::Divide(tables, sourceId, id, units, mayCut, connectedEdges); });
-  }
-
-  HRESULT Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept override {
-    if (!deleted) return E_POINTER;
-    return Edit([&](const Tables& tables) { *deleted = network::Combine(tables, sourceId, ids); });
-  }
-
- private:
-  template <class Work>
-  HRESULT Edit(const Work& work) noexcept {
-    return Guarded([&] { AllOrNothing(Owner(), [&] { work(Tables{Owner(), GetControl()}); }); });
-  }
-};
+template <class Work>
+HRESULT Edit(INetwork& network, const Work& work) noexcept {
+  return Guarded([&] { AllOrNothing(&network.Owner(), [&] { work(TablesOf(network)); }); });
+}
 
 Guid GuidAt(const Cell* row, int field) { return GuidOf(row[field].View()).value_or(kNullGuid); }
 
@@ -169,7 +100,7 @@ void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
 }
 
 constexpr DatasetKind KindOf(DatasetType type) {
-  return {.type = type, .open = OpenController<Network>, .observe = ObserveRow, .copy = CopyController};
+  return {.type = type, .open = OpenController<INetwork>, .observe = ObserveRow, .copy = CopyController};
 }
 
 const KindRegistration kRegistrations[] = {KindRegistration(KindOf(DatasetType::UtilityNetwork)),
@@ -178,3 +109,75 @@ const KindRegistration kRegistrations[] = {KindRegistration(KindOf(DatasetType::
 
 }  // namespace
 }  // namespace kelvo::network
+
+namespace kelvo {
+
+using namespace network;
+
+int32_t INetwork::SchemaGeneration() noexcept { return GetControl()->generation; }
+
+int32_t INetwork::SourceIdOf(int32_t classId) noexcept {
+  const ControlPtr control = GetControl();
+  const ControllerClass* found = control->FindClass(classId);
+  return found ? found->sourceId : 0;
+}
+
+HRESULT INetwork::AddAssociations(std::span<const Association> associations, bool check,
+                                  std::vector<int64_t>* objectIds, size_t* failed) noexcept {
+  if (!objectIds || !failed) return E_POINTER;
+  objectIds->clear();
+  size_t current = 0;
+  const HRESULT result = Edit(*this, [&](const Tables& tables) {
+    CheckAssociations(tables, associations, check, &current);
+    *objectIds = InsertAssociations(tables, associations, &current);
+  });
+  *failed = current < associations.size() ? current : 0;
+  return result;
+}
+
+HRESULT INetwork::UpdateAssociation(const Guid& id, IPropertySet* attributes) noexcept {
+  if (!attributes) return E_POINTER;
+  return Edit(*this, [&](const Tables& tables) { network::UpdateAssociation(tables, id, attributes); });
+}
+
+HRESULT INetwork::FindAssociations(std::span<const Association> associations, IdSet* objectIds) noexcept {
+  if (!objectIds) return E_POINTER;
+  return Guarded([&] {
+    *objectIds = network::FindAssociations(TablesOf(*this), associations);
+    return S_OK;
+  });
+}
+
+HRESULT INetwork::AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept {
+  if (!objectId) return E_POINTER;
+  return Edit(*this, [&](const Tables& tables) { *objectId = InsertSubnetworkSource(tables, source); });
+}
+
+HRESULT INetwork::CheckRow(IRow* row) noexcept {
+  if (!row) return E_POINTER;
+  return Guarded([&] {
+    const Tables tables = TablesOf(*this);
+    const ComPtr<ITable> table = row->GetTable();
+    if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
+      CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
+    } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
+      CheckAssociations(tables, std::array{AssociationIn(row)}, true, &current);
+    }
+  });
+}
+
+HRESULT INetwork::Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
+                         std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept {
+  if (!divided || !connectedEdges) return E_POINTER;
+  connectedEdges->clear();
+  return Edit(*this, [&](const Tables& tables) {
+    *divided = network::Divide(tables, sourceId, id, units, mayCut, connectedEdges);
+  });
+}
+
+HRESULT INetwork::Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept {
+  if (!deleted) return E_POINTER;
+  return Edit(*this, [&](const Tables& tables) { *deleted = network::Combine(tables, sourceId, ids); });
+}
+
+}  // namespace kelvo

@@ -22,11 +22,6 @@ String GlobalIdColumn(ITable* table) {
   return info->fields[info->globalId].name;
 }
 
-bool IsTracking(const Tracking& tracking, const String& name) {
-  return tracking.enabled &&
-         (name == tracking.creator || name == tracking.created || name == tracking.editor || name == tracking.edited);
-}
-
 }  // namespace
 
 ComPtr<ITable> Tables::Open(ClassRole role) const {
@@ -43,7 +38,7 @@ const ControllerClass* Tables::FindSource(int32_t sourceId) const {
 ComPtr<ITable> Tables::OpenSource(int32_t sourceId) const {
   const ControllerClass* source = FindSource(sourceId);
   if (!source) Reject(E_INVALIDARG, Format("The network has no source %d.", sourceId));
-  return OpenById<ITable>(workspace, source->classId);
+  return workspace->OpenTable(source->classId);
 }
 
 void Tables::CheckTerminal(int32_t sourceId, int32_t terminalId) const {
@@ -99,10 +94,7 @@ Row CopyOf(IRow* row) {
   Row copy = table->CreateRow();
   const TableInfoPtr info = table->Info();
   for (int field = 0; field < info->fields.Count(); ++field) {
-    const String& name = info->fields[field].name;
-    const bool isOwn =
-        field == info->objectId || field == info->globalId || field == info->length || field == info->area;
-    if (!isOwn && !IsTracking(info->tracking, name)) copy->PutRaw(field, ValueIn(row, name));
+    if (!info->IsMaintained(field)) copy->PutRaw(field, ValueIn(row, info->fields[field].name));
   }
   return copy;
 }

@@ -9,7 +9,7 @@ namespace kelvo::parcels {
 namespace {
 
 const KindRegistration kRegistration({.type = DatasetType::ParcelFabric,
-                                      .open = OpenController<ControllerObject<IParcelFabric>>,
+                                      .open = OpenController<IParcelFabric>,
                                       .copy = CopyController});
 
 }  // namespace

@@ -119,7 +119,7 @@ Ledger::Ledger(IParcelFabric* fabric) : m_fabric(fabric) {
   const std::vector<ControllerClass> members = fabric->GetClasses();
   for (const ControllerClass& member : members) {
     FabricClass& of = m_classes.emplace_back(FabricClass{.role = member.role, .parcelType = member.parcelType});
-    of.table = OpenById<ITable>(m_workspace, member.classId);
+    of.table = m_workspace->OpenTable(member.classId);
     CheckClass(*of.table->Info(), of.role);
   }
   if (Classes({ClassRole::Records}).empty() || Classes({ClassRole::ParcelPoints}).empty())

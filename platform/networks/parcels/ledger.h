@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "base/property_set.h"
 #include "base/request_errors.h"
 #include "base/text.h"
 #include "com/error_info.h"

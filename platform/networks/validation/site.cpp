@@ -124,7 +124,7 @@ const Layer& Site::Around(const Side& side, const Envelope& box) {
   }
   Layer& layer = layers.emplace_back();
   layer.box = Widened(box, kMargin * m_tolerance);
-  layer.features = FeatureReader(OpenById<ITable>(m_workspace, side.classId), side).Read(layer.box);
+  layer.features = FeatureReader(m_workspace->OpenTable(side.classId), side).Read(layer.box);
   for (const Feature& feature : layer.features) layer.index.Add(feature.bounds);
   return layer;
 }
@@ -133,7 +133,7 @@ bool Site::HasAnyIn(int32_t classId, const Envelope& box) const {
   QueryFilter filter = InBox(box);
   filter.count = 1;
   bool hasAny = false;
-  ForEachRow(OpenById<ITable>(m_workspace, classId), std::move(filter), [&](IRow*) { hasAny = true; });
+  ForEachRow(m_workspace->OpenTable(classId), std::move(filter), [&](IRow*) { hasAny = true; });
   return hasAny;
 }
 

@@ -120,7 +120,7 @@ HRESULT CheckVisible(const GraphicFeatureLayer& layer, ITable* table, std::span<
           if (source.sourceId > 0 && feature.sourceId == source.sourceId) named.push_back(GuidText(feature.id));
         }
         if (named.empty()) continue;
-        const auto rows = OpenById<ITable>(workspace, source.classId);
+        const auto rows = workspace->OpenTable(source.classId);
         const String condition = OwnershipCondition(rule, *rows->Info(), CurrentCaller(), Access::Query);
         if (condition.empty()) continue;
         const std::set<String> present = FindGlobalIds(rows, named, {}), own = FindGlobalIds(rows, named, condition);

@@ -1,16 +1,16 @@
-#include "geodatabase/store/dataset_object.h"
+#include "geodatabase/dataset.h"
 
 #include <algorithm>
 
-#include "geodatabase/schema/schema.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/store.h"
 #include "geometry/stored.h"
 
 namespace kelvo {
 namespace {
 
 // What is recorded is DEFAULT's; a version adds the shapes that it has drawn itself.
-Envelope GetClassExtent(Workspace& workspace, const DatasetEntry& entry) {
+Envelope GetClassExtent(IWorkspace& workspace, const DatasetEntry& entry) {
   Store& store = workspace.GetStore();
   Envelope extent = store.Edits().GetExtent(entry);
   const RowState& state = workspace.State();
@@ -33,15 +33,15 @@ Envelope GetClassExtent(Workspace& workspace, const DatasetEntry& entry) {
 
 }  // namespace
 
-DatasetPlace::DatasetPlace(Workspace& workspace, DatasetEntryPtr entry, IDataset* object)
-    : m_workspace(&workspace), m_entry(std::move(entry)), m_object(object), m_name(m_entry->name) {
+IDataset::IDataset(IWorkspace& workspace, DatasetEntryPtr entry)
+    : m_workspace(&workspace), m_entry(std::move(entry)), m_name(m_entry->name) {
   workspace.m_open.push_back(this);
 }
 
-DatasetPlace::~DatasetPlace() { std::erase(m_workspace->m_open, this); }
+IDataset::~IDataset() { std::erase(m_workspace->m_open, this); }
 
 // By name, since the id of an unregistered class changes when it is registered.
-const DatasetEntryPtr& DatasetPlace::Entry() {
+const DatasetEntryPtr& IDataset::Entry() {
   const CataloguePtr& catalogue = m_workspace->GetStore().GetCatalogue();
   if (catalogue == m_catalogue) return m_entry;
   m_catalogue = catalogue;
@@ -53,30 +53,29 @@ const DatasetEntryPtr& DatasetPlace::Entry() {
   return m_entry;
 }
 
-bool DatasetPlace::IsDeleted() {
+bool IDataset::IsDeleted() {
   Entry();
   return m_deleted;
 }
 
-IWorkspace* DatasetPlace::OwnerInterface() const { return m_workspace; }
-DatasetType DatasetPlace::Type() { return Entry()->type; }
-int32_t DatasetPlace::Id() { return Entry()->id; }
-const Guid& DatasetPlace::CatalogId() { return Entry()->guid; }
+ComPtr<IWorkspace> IDataset::GetWorkspace() { return m_workspace; }
+Store& IDataset::GetStore() const { return m_workspace->GetStore(); }
+DatasetType IDataset::Type() noexcept { return Entry()->type; }
+int32_t IDataset::Id() noexcept { return Entry()->id; }
+const Guid& IDataset::CatalogId() noexcept { return Entry()->guid; }
 
-bool DatasetPlace::IsSame(IDataset* other) {
-  if (!other || other->Id() != Entry()->id) return false;
-  const Workspace* workspace = Workspace::From(other->GetWorkspace());
-  return workspace && workspace->GetStore().Options().file == m_workspace->GetStore().Options().file;
+bool IDataset::IsSame(IDataset* other) noexcept {
+  return other && other->Id() == Id() && other->GetStore().Options().file == GetStore().Options().file;
 }
 
-ComPtr<IFeatureDataset> DatasetPlace::GetParent() {
+ComPtr<IFeatureDataset> IDataset::GetParent() {
   const DatasetEntryPtr entry = Entry()->parent > 0 ? m_catalogue->Find(m_entry->parent) : nullptr;
   return entry ? query<IFeatureDataset>(m_workspace->Open(entry)) : nullptr;
 }
 
-ComPtr<ISpatialReference> DatasetPlace::GetSpatialReference() { return Entry()->reference; }
+ComPtr<ISpatialReference> IDataset::GetSpatialReference() { return Entry()->reference; }
 
-Envelope DatasetPlace::GetExtent() {
+Envelope IDataset::GetExtent() {
   const DatasetEntryPtr own = Entry();
   if (own->table) return own->table->shape < 0 ? Envelope() : GetClassExtent(*m_workspace, *own);
   Envelope all{.reference = own->reference};
@@ -91,9 +90,13 @@ Envelope DatasetPlace::GetExtent() {
   return all.reference ? all : Envelope();
 }
 
-void DatasetPlace::Describe(const DescribeOptions& options, IJSONObject* out) {
-  const DatasetEntryPtr entry = Entry();
-  schema::Describe(*m_catalogue, *entry, options, out);
+std::vector<ComPtr<IDataset>> IFeatureDataset::GetMembers() {
+  const CataloguePtr catalogue = GetStore().GetCatalogue();
+  std::vector<ComPtr<IDataset>> members;
+  for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (entry->parent == Id()) members.push_back(Owner().Open(entry));
+  }
+  return members;
 }
 
 }  // namespace kelvo

@@ -1,9 +1,9 @@
-#include "geodatabase/store/row_object.h"
-
 #include <algorithm>
 
-#include "geodatabase/schema/schema.h"
+#include "geodatabase/cursor.h"
 #include "geodatabase/store/row_checks.h"
+#include "geodatabase/store/row_writer.h"
+#include "geodatabase/table.h"
 #include "geometry/geometry.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
@@ -27,15 +27,21 @@ Cell DefaultCell(const TableInfo& info, int field, int32_t subtype, String* memo
 
 }  // namespace
 
-Row* Row::From(IUnknown* row) { return dynamic_cast<Row*>(row); }
-
-Row::Row(Table& table, RowLayoutPtr layout)
+IRow::IRow(ITable& table, RowLayoutPtr layout)
     : m_table(&table),
       m_layout(std::move(layout)),
       m_values(m_layout->Count()),
       m_origins(m_layout->Count(), Origin::None) {}
 
-void Row::Fill(const Cell* cells, int64_t id) {
+IRow::~IRow() = default;
+
+const TableInfo& IRow::Info() const { return *m_layout->entry->table; }
+
+const Fields& IRow::GetFields() noexcept { return m_layout->GetFields(); }
+
+ComPtr<ITable> IRow::GetTable() { return m_table; }
+
+void IRow::Fill(const Cell* cells, int64_t id) {
   m_values.PutAll(cells);
   std::fill(m_origins.begin(), m_origins.end(), Origin::None);
   m_projector = m_layout->projector;
@@ -43,12 +49,12 @@ void Row::Fill(const Cell* cells, int64_t id) {
   m_isNew = false;
 }
 
-void Row::CheckColumn(int column) const {
+void IRow::CheckColumn(int column) const {
   if (column >= 0 && column < m_layout->Count()) return;
   Fail(E_INVALIDARG, Format("The row of %s has no field at position %d.", Info().name, column));
 }
 
-Variant Row::GetValue(int field) {
+Variant IRow::GetValue(int field) {
   CheckColumn(field);
   if (field != m_layout->shape) {
     return CellToVariant(m_values[field], GetFields()[field].type, m_layout->entry->reference);
@@ -57,22 +63,22 @@ Variant Row::GetValue(int field) {
   return shape ? Variant(MakeGeometry(*std::move(shape))) : Variant::Null();
 }
 
-void Row::PutValue(int field, const Variant& value) {
+void IRow::PutValue(int field, const Variant& value) {
   CheckColumn(field);
   const int own = m_layout->classFields[field];
   const bool namesNewRow = own >= 0 && own == Info().globalId && m_id < 0;
-  if (!namesNewRow && (own < 0 || !Info().fields[own].editable || IsMaintained(Info(), own))) {
+  if (!namesNewRow && (own < 0 || !Info().fields[own].editable || Info().IsMaintained(own))) {
     FailRow(E_FIELD_READ_ONLY, Format("The field '%s' is read only.", GetFields()[field].name));
   }
   Put(field, value);
 }
 
-void Row::PutRaw(int field, const Variant& value) {
+void IRow::PutRaw(int field, const Variant& value) {
   CheckColumn(field);
   Put(field, value);
 }
 
-void Row::Put(int column, const Variant& value) {
+void IRow::Put(int column, const Variant& value) {
   const Field& field = GetFields()[column];
   if (column == m_layout->shape && !value.IsNothing()) {
     const auto geometry = query<IGeometry>(value.Object());
@@ -86,12 +92,12 @@ void Row::Put(int column, const Variant& value) {
   Give(column, *cell);
 }
 
-void Row::Give(int column, const Cell& cell) {
+void IRow::Give(int column, const Cell& cell) {
   m_values.Put(column, cell);
   m_origins[column] = Origin::Given;
 }
 
-void Row::CopyFrom(IRow* source) {
+void IRow::CopyFrom(IRow* source) {
   const Fields& theirs = source->GetFields();
   for (int column = 0; column < m_layout->Count(); ++column) {
     const int own = m_layout->classFields[column];
@@ -102,7 +108,7 @@ void Row::CopyFrom(IRow* source) {
   }
 }
 
-std::optional<Shape> Row::GetShape() {
+std::optional<Shape> IRow::GetShape() {
   if (m_layout->shape < 0 || m_values[m_layout->shape].IsNull()) return std::nullopt;
   std::optional<Shape> shape(std::in_place);
   if (!TryReadStored(m_values[m_layout->shape].View(), m_layout->entry->reference, &*shape)) {
@@ -113,32 +119,32 @@ std::optional<Shape> Row::GetShape() {
   return shape;
 }
 
-void Row::PutShape(const Shape& shape) {
+void IRow::PutShape(const Shape& shape) {
   if (m_layout->shape < 0) Fail(E_NO_SUCH_FIELD, Format("The row of %s has no shape field.", Info().name));
   const std::optional<String> bytes = EncodeShape(*m_layout->entry, shape);
   Give(m_layout->shape, bytes ? Cell::OfBlob(*bytes) : Cell());
 }
 
-void Row::ProjectShape(ISpatialReference* reference) {
+void IRow::ProjectShape(ISpatialReference* reference) {
   if (m_layout->shape < 0 || m_values[m_layout->shape].IsNull()) return;
   m_projector = Projector::Create(m_layout->entry->reference, reference);
 }
 
-void Row::Reset(int32_t subtype) {
+void IRow::Reset(int32_t subtype) {
   const TableInfo& info = Info();
   if (!info.FindSubtype(subtype) && subtype < 0) subtype = info.defaultSubtype;
   String memory;
   for (int column = 0; column < m_layout->Count(); ++column) {
     const int own = m_layout->classFields[column];
     // A stored row stays the row it is.
-    if (m_id >= 0 && (own < 0 || IsMaintained(info, own))) continue;
+    if (m_id >= 0 && (own < 0 || info.IsMaintained(own))) continue;
     m_values.Put(column, own < 0 ? Cell() : DefaultCell(info, own, subtype, &memory));
     m_origins[column] = m_id >= 0 ? Origin::Given : Origin::None;
   }
   m_projector = nullptr;
 }
 
-int64_t Row::InsertCopy(bool keepId) {
+int64_t IRow::InsertCopy(bool keepId) {
   const TableInfo& info = Info();
   RowEdit edit(m_layout->entry);
   for (int field = 0; m_layout->ownFields && field < info.fields.Count(); ++field) {
@@ -158,7 +164,7 @@ int64_t Row::InsertCopy(bool keepId) {
   return id;
 }
 
-void Row::StoreAs(int64_t id) {
+void IRow::StoreAs(int64_t id) {
   RowEdit edit(m_layout->entry);
   for (int column = 0; column < m_layout->Count(); ++column) {
     const int own = m_layout->classFields[column];
@@ -172,7 +178,7 @@ void Row::StoreAs(int64_t id) {
   std::fill(m_origins.begin(), m_origins.end(), Origin::None);
 }
 
-void Row::ShowStored(const RowEdit& edit, bool onlyFilled) {
+void IRow::ShowStored(const RowEdit& edit, bool onlyFilled) {
   for (int column = 0; column < m_layout->Count(); ++column) {
     int own = m_layout->classFields[column];
     if (own >= 0 && edit.entry != m_layout->entry) own = edit.entry->table->fields.Find(Info().fields[own].name);
@@ -182,18 +188,16 @@ void Row::ShowStored(const RowEdit& edit, bool onlyFilled) {
   }
 }
 
-void Row::Store() {
+void IRow::Store() {
   if (m_id >= 0) return StoreAs(m_id);
   if (!m_isNew) Fail(E_NO_SUCH_ROW, "A row that was found without its object id cannot be stored.");
   m_id = InsertCopy(false);
   std::fill(m_origins.begin(), m_origins.end(), Origin::None);
 }
 
-void Row::Delete() {
+void IRow::Delete() {
   if (m_id < 0) Fail(E_NO_SUCH_ROW, "The row is not stored.");
   if (!DeleteRow(*m_table, m_id)) FailMissingRow(Info(), m_id);
 }
-
-std::vector<ComPtr<IRow>> Row::Split(const Shape& cutter) { return schema::SplitRow(this, cutter); }
 
 }  // namespace kelvo
