@@ -14,6 +14,9 @@
 namespace kelvo::replicas {
 namespace {
 
+// From here on their global ids are sorted first and then indexed.
+constexpr int64_t kManyRows = 100'000;
+
 // Drops the indexes and triggers of a table and gives the SQL that makes them again: after the rows that is far
 // quicker.
 std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEntry& entry) {
@@ -129,8 +132,9 @@ class Copier {
       Fail(E_INVALIDARG, Format("A replica cannot hold '%s' twice, or under that name.", share.entry->name));
     }
     copy.parent = CopyOfParent(copy.parent);
+    const bool isLarge = m_scope.Open(share, 0)->EstimateCount() >= kManyRows;
     const int32_t id = m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset,
-                                         m_synchronises ? schema::SpatialIndex::none : schema::SpatialIndex::forShapes);
+                                         {.hasSpatialIndex = !m_synchronises, .indexesGlobalIds = !isLarge});
     m_change.PublishOnly({id});
     return id;
   }
@@ -201,6 +205,7 @@ class Copier {
     InsertRows(share, *copy);
     if (!copy->spatialIndex.empty()) FillSpatialIndex(connection, *copy);
     for (const String& definition : indexes) connection.Execute(definition);
+    if (copy->table->globalId >= 0) schema::IndexField(connection, *copy, copy->table->globalId, true);
   }
 
   // A foreign class may lack the global ids that every class of ours has.

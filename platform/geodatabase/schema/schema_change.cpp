@@ -106,7 +106,7 @@ int32_t SchemaChange::AddDataset(const DatasetEntry& entry) {
 }
 
 int32_t SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type,
-                               SpatialIndex spatialIndex) {
+                               const TableOptions& options) {
   CheckNewName(wanted.name);
   TableInfo plan = PlanClass(wanted, nullptr);
 
@@ -119,7 +119,7 @@ int32_t SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* refer
   if (hasShapes) entry.reference = place ? place : UnknownReference();
 
   plan.id = AddDataset(entry);
-  CreateRealTable(Connection(), plan, entry.reference, spatialIndex);
+  CreateRealTable(Connection(), plan, entry.reference, options);
   DescribeClass(plan.name, plan, false);
   Connection().Execute("INSERT INTO kelvo_class_state(dataset, row_count) VALUES(?, 0)", plan.id);
   GetStore().History().Register(plan.id, plan.registration);

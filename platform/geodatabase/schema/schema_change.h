@@ -45,7 +45,7 @@ class SchemaChange {
   int32_t AddDataset(const DatasetEntry& entry);
   // A whole class. `type` is AnyDataset unless the table belongs to another kind of dataset.
   int32_t AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type = DatasetType::AnyDataset,
-                   SpatialIndex spatialIndex = SpatialIndex::forShapes);
+                   const TableOptions& options = {});
   // Its rows in the catalogue. With `redefine` its domains replace those of the same names, else they must be equal.
   void DescribeClass(std::string_view table, const TableInfo& plan, bool redefine);
 

@@ -202,17 +202,18 @@ void ClearTraces(SqliteConnection& connection, const String& table) {
 String FullTextIndexName(int32_t dataset) { return Format("kelvo_text_%d", dataset); }
 
 void CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
-                     SpatialIndex spatialIndex) {
+                     const TableOptions& options) {
   ClearTraces(connection, plan.name);
   std::vector<String> columns;
   for (const Field& field : plan.fields) columns.push_back(ColumnDefinition(field, false));
   for (const Index& index : plan.indexes) {
-    if (IsConstraint(index)) columns[index.fields[0]] += " UNIQUE";
+    const bool isLate = !options.indexesGlobalIds && index.fields[0] == plan.globalId;
+    if (IsConstraint(index) && !isLate) columns[index.fields[0]] += " UNIQUE";
   }
   connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", ")));
   ListInGeoPackage(connection, plan, reference);
   CreateGlobalIdTriggers(connection, plan, plan.name);
-  if (plan.shape >= 0 && spatialIndex == SpatialIndex::forShapes) CreateSpatialIndex(connection, plan);
+  if (plan.shape >= 0 && options.hasSpatialIndex) CreateSpatialIndex(connection, plan);
   for (const Index& index : plan.indexes) {
     if (!IsConstraint(index)) CreateIndex(connection, plan.name, plan.fields, index);
   }

@@ -7,12 +7,16 @@ namespace kelvo::schema {
 
 String FullTextIndexName(int32_t dataset);
 
-// The triggers of a spatial index call functions that plain SQLite lacks.
-enum class SpatialIndex { forShapes, none };
+struct TableOptions {
+  // Its triggers call functions that plain SQLite lacks.
+  bool hasSpatialIndex = true;
+  // False for a table that is filled next: IndexField is quicker behind many rows.
+  bool indexesGlobalIds = true;
+};
 
 // Named as the class.
 void CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference,
-                     SpatialIndex spatialIndex);
+                     const TableOptions& options);
 // The steps that give a table what it lacks. Between them, what waits in a SchemaBatch must be flushed.
 void AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // For the columns that are new or have just been declared to hold GUIDs or global ids.
