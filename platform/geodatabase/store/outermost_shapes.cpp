@@ -14,8 +14,8 @@ namespace {
 // A node of an R-tree begins with its depth and its count of cells; a cell is an id and four floats. All big-endian.
 constexpr size_t kCountAt = 2, kCellsAt = 4, kIdBytes = 8, kCellBytes = 24;
 
-// The index rounds outwards to floats, by a few parts in ten million.
-constexpr double kRounding = 1e-6;
+// The index rounds outwards to floats, by at most 1.6 parts in ten million.
+constexpr double kRounding = 2e-7;
 
 uint32_t BigEndian(std::string_view bytes) {
   uint32_t number = 0;
