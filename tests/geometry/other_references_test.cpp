@@ -88,7 +88,9 @@ TEST(OtherReferences, DistancesAreThoseOnTheGlobe) {
                          metres = metres](Vertex at) -> std::optional<bool> {
       double distance = 0;
       geod_inverse(&earth, latitude, std::clamp(at.x, west, east), at.y, at.x, &distance, nullptr, nullptr);
-      return std::abs(distance / metres - 1) < 1e-5 ? std::nullopt : std::optional(distance < metres);
+      // The ends of a long line are round with fewer chords.
+      const double strays = east > west ? 4e-4 : 1e-5;
+      return std::abs(distance / metres - 1) < strays ? std::nullopt : std::optional(distance < metres);
     };
     ExpectToFind(Buffer(shape, metres), SpatialRelation::Intersects, rows, Reference(kWgs84), isNear);
   }
