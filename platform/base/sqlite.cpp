@@ -39,6 +39,7 @@ const char* DataOf(std::string_view bytes) { return bytes.data() ? bytes.data() 
 }  // namespace
 
 void CheckSqlite(int result, sqlite3* database) {
+  if (HasReadLostPage()) Fail(E_DATABASE, "The file of the database was shortened while it was being read.");
   if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
   const bool connectionKnows = database && (sqlite3_errcode(database) & 0xFF) == (result & 0xFF);
   Fail(CodeOfFailure(result), connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result));
@@ -68,11 +69,6 @@ void SqliteStatement::BindAt(int parameter, std::nullptr_t) { Check(sqlite3_bind
 
 bool SqliteStatement::Next() {
   const int result = sqlite3_step(m_handle);
-  if (HasReadLostPage()) {
-    Reset();
-    Fail(E_DATABASE, "The file of the database was shortened while it was being read.");
-  }
-  if (result == SQLITE_ROW) return true;
   try {
     CheckSqlite(result, sqlite3_db_handle(m_handle));
   } catch (...) {
@@ -80,7 +76,7 @@ bool SqliteStatement::Next() {
     Reset();
     throw;
   }
-  return false;
+  return result == SQLITE_ROW;
 }
 
 void SqliteStatement::StepToEnd() {
