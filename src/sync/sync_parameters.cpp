@@ -73,20 +73,29 @@ bool ReadEditsUploadId(P& p, std::string_view key) {
   return isRead;
 }
 
-void ReadReferenceGenerations(P& p, IJSONObject* options) {
-  const auto list = Member<ComPtr<IJSONArray>>(options, "refLayerServerGens").value_or(nullptr);
-  if (!list) return;
-  p.refLayerServerGens.emplace();
-  for (int32_t i = 0; i < list->Count(); ++i) {
-    ComPtr<IJSONObject> entry;
-    if (!list->Get(i, &entry) || Member<int32_t>(entry, c_id).value_or(-1) < 0) continue;
-    p.refLayerServerGens->push_back({*Member<int32_t>(entry, c_id), Member<int64_t>(entry, kServerGen).value_or(-1),
-                                     Member<int64_t>(entry, kServerSibGen).value_or(-1)});
-  }
-}
-
 [[noreturn]] void OptionsFault(P& p, std::string_view detail = {}) {
   Fault(p, Format("replicaOptions are unreadable.%s", detail));
+}
+
+bool ReadGenerations(IJSONObject* entry, LayerGenerations* read) {
+  const auto isReadable = [&](std::string_view key, Moment* generation) {
+    return Take(entry, key, generation) || !IsGiven(entry, key);
+  };
+  return Take(entry, c_id, &read->id) && read->id >= 0 && isReadable(kServerGen, &read->serverGen) &&
+         isReadable(kServerSibGen, &read->serverSibGen);
+}
+
+// Passed over, a layer would take no part, or be sent again what it has.
+void ReadReferenceGenerations(P& p, IJSONObject* options) {
+  constexpr char kGenerations[] = "refLayerServerGens";
+  ComPtr<IJSONArray> list;
+  bool isReadable = Take(options, kGenerations, &list) || !IsGiven(options, kGenerations);
+  if (list) p.refLayerServerGens.emplace();
+  for (int32_t i = 0; list && i < list->Count(); ++i) {
+    ComPtr<IJSONObject> entry;
+    isReadable &= list->Get(i, &entry) && ReadGenerations(entry, &p.refLayerServerGens->emplace_back());
+  }
+  if (!isReadable) OptionsFault(p, Format("%s is unreadable.", kGenerations));
 }
 
 bool ReadReferenceId(P& p, IJSONObject* options) {
@@ -151,6 +160,8 @@ bool ReadLayerQueries(P& p, std::string_view key) {
   if (!queries) return false;
   for (const auto& [layer, node] : queries->Members()) {
     if (!IsGiven(queries, layer)) continue;
+    // A layer's query is found by the id as we would write it.
+    if (std::to_string(ParseInteger(layer).value_or(-1)) != layer) return false;
     const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
     // Passed over, it would let in the rows that the client wants left out.
     if (!query || (IsGiven(*query, "where") && !Member<String>(*query, "where"))) return false;

@@ -38,6 +38,7 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
   } cases[] = {
       {R"("dataFormat": "shapefile")", 400, unreadable + " dataFormat: shapefile is not valid for syncModel: .."},
       {R"("layers": "0,a")", 400, unreadable + "."},
+      {R"("layerQueries": {"wells": {"where": "a = 1"}})", 400, unreadable + "."},
       {R"("layerQueries": "0: a = 1")", 400, unreadable + "."},
       {R"("layerQueries": {"0": "a = 1"})", 400, unreadable + "."},
       {R"("layerQueries": {"0": {"where": ["a = 1"]}})", 400, unreadable + "."},
@@ -67,6 +68,8 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
       {R"("syncModel": "perLayer")", 400, "syncModel: perLayer is not supported with this feature service."},
       {R"("replicaOptions": {"registerReplicaForServer": {}})", 400,
        "Register replica for server is not supported when targetType is not server."},
+      {R"("replicaOptions": {"registerReplicaForServer": {"refLayerServerGens": [{"id": "wells"}]}})", 400,
+       badOptions + "refLayerServerGens is unreadable.."},
       {R"("syncModel": "none", "layers": [])", 400,
        "Invalid argument to start extracting data. Failed to create table descriptions from input JSON. Layer list is "
        "empty."},

@@ -95,6 +95,7 @@ TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {
       {R"("serverGens": [%1], "layerQueries": {"0": {"where": "a = 1"}})", 400, "'layerQueries' is not supported"},
       {R"("serverGens": [%1], "returnUpdates": false, "fieldsToCompare": {})", 400, "is incompatible"},
       {R"("serverGens": [%1], "layers": [0], "fieldsToCompare": {"fields": ["secret"]})", 400, "'secret'"},
+      {R"("serverGens": [%1], "layers": [0], "fieldsToCompare": {"fields": {"a": 1}})", 400, "fields"},
       {R"("serverGens": [%1], "returnIdsOnly": false, "async": false)", 400, "only supported with returnIdsOnly=true"},
   };
   OfflineService service(data);

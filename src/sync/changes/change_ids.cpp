@@ -22,12 +22,12 @@ constexpr std::pair<const char*, const char*> kCompareFieldKeys[] = {
 
 void ForEachCompareField(IJSONObject* fieldsToCompare,
                          const Work<void(const char* member, const char* key, const String& name)>& visit) {
+  if (!fieldsToCompare) return;
   for (const auto& [member, key] : kCompareFieldKeys) {
-    const auto names = Member<ComPtr<IJSONArray>>(fieldsToCompare, member).value_or(nullptr);
-    for (int32_t i = 0; names && i < names->Count(); ++i) {
-      String name;
-      if (names->Get(i, &name)) visit(member, key, name);
-    }
+    std::vector<String> names;
+    if (!Take(fieldsToCompare, member, &names) && IsGiven(fieldsToCompare, member))
+      Fail(RefuseParameter(E_PARAMETER_VALUE, member));
+    for (const String& name : names) visit(member, key, name);
   }
 }
 
