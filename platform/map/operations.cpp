@@ -48,6 +48,11 @@ ChosenRows Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& c
   return rows;
 }
 
+// Or their number.
+bool AsksForRows(const QueryParameters& parameters) {
+  return !parameters.returnExtentOnly && (parameters.returnCountOnly || !parameters.returnIdsOnly);
+}
+
 }  // namespace
 
 constinit const ParameterTable<LayerParameters> kLayerParameters = TableOf<kLayerKeys>;
@@ -58,20 +63,28 @@ const ParameterTable<RendererParameters> kDynamicRendererParameters{kRendererPar
 AskedLayer ReadDynamicLayer(IJSONObject* input) {
   AskedLayer layer;
   ComPtr<IJSONObject> dynamic;
-  if (!Take(input, "layer", &dynamic) || !Take(dynamic, c_id, &layer.id))
+  // Passed over, a condition would give all rows.
+  const auto read = [&](std::string_view key, String* text) {
+    return dynamic->Get(key, text) || !IsGiven(dynamic, key);
+  };
+  if (!Take(input, "layer", &dynamic) || !Take(dynamic, c_id, &layer.id) || !read("definition", &layer.definition) ||
+      !read(c_gdbVersion, &layer.gdbVersion)) {
     Fail(RefuseParameter(E_PARAMETER_VALUE, "layer"));
-  layer.definition = Member<String>(dynamic, "definition").value_or("");
-  layer.gdbVersion = Member<String>(dynamic, c_gdbVersion).value_or("");
+  }
   return layer;
 }
 
 bool AsksForComputedRows(const QueryParameters& parameters) {
   return parameters.outStatistics || parameters.lod ||
-         (parameters.returnDistinctValues && parameters.geometry && !parameters.objectIds);
+         (parameters.returnDistinctValues && parameters.geometry && !parameters.objectIds && AsksForRows(parameters));
 }
 
 String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format) {
   if (parameters.lod) Fail(E_INVALIDARG, "The layer has no levels of detail.");
+  // Only a feature service gives out ids and extents.
+  if (!parameters.outStatistics && !AsksForRows(parameters)) {
+    Fail(RefuseParameter(E_PARAMETER_VALUE, parameters.returnExtentOnly ? "returnExtentOnly" : "returnIdsOnly"));
+  }
   return WriteRows(Choose(map, layer, parameters, parameters), parameters, format);
 }
 

@@ -64,10 +64,4 @@ void HandleREST_DynamicLayerResource(ServiceCall& call) {
   HandleMapLayer(call, MapOf(call), ReadRequest(call, kLayerParameters));
 }
 
-void HandleREST_DynamicLayerQueryOperation(ServiceCall& call) {
-  const auto parameters = ReadRequest(call, kQueryParameters);
-  if (!AsksForComputedRows(parameters)) SetCategory(call, "");
-  AnswerComputedQuery(call, MapOf(call), parameters);
-}
-
 }  // namespace orvane

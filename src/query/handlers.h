@@ -9,6 +9,8 @@ namespace orvane {
 // The features, ids, count or extent of what one layer's rows match, as JSON, GeoJSON or PBF.
 void HandleREST_QueryOperation(ServiceCall& call);
 void HandleREST_Query3DOperation(ServiceCall& call);
+// Of the published layer that "layer" names, as far as its definition lets the rows through.
+void HandleREST_DynamicLayerQueryOperation(ServiceCall& call);
 
 // Counts, ids or features of the layers that "layerDefs" names. The features of all share one limit.
 void HandleREST_QueryFromServiceOperation(ServiceCall& call);
@@ -39,7 +41,6 @@ void HandleREST_GenerateRendererOperation(ServiceCall& call);
 // With "async" it becomes a job, whose answer is the address of a file.
 void HandleREST_QueryAnalyticOperation(ServiceCall& call);
 void HandleREST_DynamicLayerResource(ServiceCall& call);
-void HandleREST_DynamicLayerQueryOperation(ServiceCall& call);
 
 // Counts and extents, as far as possible without a look at the rows. Of the layer in the path, as a count or an extent
 // answer.

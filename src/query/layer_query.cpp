@@ -1,6 +1,7 @@
 #include "geodatabase/objects3d.h"
 #include "geodatabase/snapshot.h"
 #include "geometry/unreadable_reference.h"
+#include "host/map_requests.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
@@ -30,6 +31,8 @@ struct QueryRequest {
   const GraphicFeatureLayer& layer;
   const QueryParameters& parameters;
   ResultFormat format;
+  // Of a dynamic layer; it holds beside the layer's own.
+  std::string_view definition = {};
 };
 
 // A condition on groups that are not asked for must not pass for one on the rows.
@@ -40,7 +43,7 @@ void RefuseGroupsWithoutStatistics(const QueryParameters& parameters) {
 }
 
 void CheckCombinations(const QueryRequest& request) {
-  const auto& [service, reporter, layer, parameters, format] = request;
+  const auto& [service, reporter, layer, parameters, format, definition] = request;
   RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient);
   if (!parameters.returnGeometry) return;
   if (parameters.returnTrueCurves &&
@@ -65,7 +68,7 @@ int32_t GetLimit(const QueryRequest& request, const QueryFilter& filter) {
 }
 
 QueryFilter ReadQueryFilter(const QueryRequest& request) {
-  const auto& [service, reporter, layer, parameters, format] = request;
+  const auto& [service, reporter, layer, parameters, format, definition] = request;
   const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
   ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info.spatialReference : own;
   const int32_t largestPage = GetLimit(request, {});
@@ -86,7 +89,7 @@ QueryFilter ReadQueryFilter(const QueryRequest& request) {
 }
 
 void CheckReferences(const QueryRequest& request, ISpatialReference* output) {
-  const auto& [service, reporter, layer, parameters, format] = request;
+  const auto& [service, reporter, layer, parameters, format, definition] = request;
   if (layer.IsTable()) return;
   // The unknown reference was asked for by name, and GeoJSON has no word for it.
   const bool isUnknown = !parameters.outSR && IsGiven(parameters.input, c_outSR);
@@ -101,9 +104,10 @@ void CheckReferences(const QueryRequest& request, ISpatialReference* output) {
 }
 
 LayerQuery BuildQuery(const QueryRequest& request) {
-  const auto& [service, reporter, layer, parameters, format] = request;
+  const auto& [service, reporter, layer, parameters, format, definition] = request;
   CheckCombinations(request);
   LayerQuery query{RequestOfCaller(parameters.gdbVersion, parameters.historicMoment)};
+  query.definitionExpression = definition;
   query.filter = ReadQueryFilter(request);
   CheckReferences(request, query.filter.outputReference);
   if (parameters.historicMoment >= 0 && !IsArchived(layer)) {
@@ -138,7 +142,7 @@ QueryAnswer AnswerExtent(const QueryRequest& request, const LayerQuery& query) {
 }
 
 QueryAnswer AnswerCount(const QueryRequest& request, LayerQuery query) {
-  const auto& [service, reporter, layer, parameters, format] = request;
+  const auto& [service, reporter, layer, parameters, format, definition] = request;
   query.filter.subFields = "*";
   if (parameters.returnDistinctValues) {
     const std::vector<String> names = Split(parameters.outFields, ",");
@@ -178,7 +182,7 @@ void AskForAssetMaps(const QueryRequest& request, LayerQuery& query, FeatureOpti
 }
 
 QueryAnswer WriteFeatures(const QueryRequest& request, LayerQuery& query) {
-  const auto& [service, reporter, layer, parameters, format] = request;
+  const auto& [service, reporter, layer, parameters, format, definition] = request;
   QueryTimer timer;
   QueryFilter& filter = query.filter;
   FeatureOptions options = OptionsOf(parameters);
@@ -222,6 +226,11 @@ QueryAnswer RunQuery(const QueryRequest& request) {
   return AnswerFeatures(request, std::move(query));
 }
 
+void CheckParameters(const QueryParameters& parameters, const ServerAndRestLogReporter& reporter) {
+  RefuseNativeSql(parameters.sqlFormat, reporter);
+  RefuseGroupsWithoutStatistics(parameters);
+}
+
 void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   const ComPtr<IJSONObject> input = TryParseJSON(call.request.input);
   QueryParameters parameters;
@@ -235,8 +244,7 @@ void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   if (!input) ParseQueryInput(call, reporter);
   ThrowIfFailed(read);
   const ResultFormat format = ResultFormatOf(call.request.format);
-  RefuseNativeSql(parameters.sqlFormat, reporter);
-  RefuseGroupsWithoutStatistics(parameters);
+  CheckParameters(parameters, reporter);
   const GraphicFeatureLayer& layer = GetDataTable(call);
 
   if (parameters.applyVCSProjection) {
@@ -261,6 +269,26 @@ void HandleREST_QueryOperation(ServiceCall& call) {
 
 void HandleREST_Query3DOperation(ServiceCall& call) {
   HandleREST_LayerQuery(call, "GraphicOrvane::HandleREST_Query3DOperation");
+}
+
+void HandleREST_DynamicLayerQueryOperation(ServiceCall& call) {
+  constexpr char kMethod[] = "GraphicOrvane::HandleREST_DynamicLayerQueryOperation";
+  GraphicOrvane& service = call.server;
+  auto parameters = ReadRequest(call, kQueryParameters);
+  if (AsksForComputedRows(parameters)) return AnswerComputedQuery(call, *service.map.server, parameters);
+
+  service.Meter().category = "";
+  const ServerAndRestLogReporter reporter(call, kMethod);
+  RequireFormat(call, {"json", "geojson", "pbf"});
+  CheckParameters(parameters, reporter);
+  const AskedLayer asked = ReadDynamicLayer(parameters.input);
+  if (!asked.gdbVersion.empty()) parameters.gdbVersion = asked.gdbVersion;
+  const GraphicFeatureLayer& layer = GetDataTable(service, asked.id, kMethod);
+  // Unlike a query of the layer, it needs no condition.
+  const String definition = asked.definition.empty() ? "1=1" : asked.definition;
+  QueryAnswer answer =
+      RunQuery({service, reporter, layer, parameters, ResultFormatOf(call.request.format), definition});
+  AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);
 }
 
 }  // namespace orvane

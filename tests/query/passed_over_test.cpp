@@ -53,6 +53,18 @@ TEST_F(PassedOverTest, AListMayBeAnArrayButNothingElse) {
   }
 }
 
+TEST_F(PassedOverTest, ADynamicLayerIsQueriedLikeThePublishedOne) {
+  TestService service = Start();
+  for (const char* more :
+       {R"("outFields": "name", "outSR": 4326)", R"("returnIdsOnly": true)", R"("returnExtentOnly": true)",
+        R"("returnIdsOnly": true, "returnDistinctValues": true, "geometry": "-1,-1,200,200")"}) {
+    const Answer dynamic =
+        service.Ask("dynamicLayer", "query", Format(R"({"layer": {"id": 0, "definition": "depth = 20"}, %s})", more));
+    EXPECT_EQ(dynamic.body, service.Ask("layers/0", "query", Format(R"({"where": "depth = 20", %s})", more)).body);
+    EXPECT_EQ(dynamic.status, 200) << dynamic.body;
+  }
+}
+
 TEST_F(PassedOverTest, BlanksAndCapitalsDoNotMatter) {
   TestService service = Start();
   EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": " * ")")).At("features/0/attributes/depth"), "10");

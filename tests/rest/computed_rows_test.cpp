@@ -38,7 +38,7 @@ TEST(ComputedRows, AreAnsweredWithoutTagAndCountedApart) {
       {"layers/0", "", R"({"returnUpdates": true})", "returnUpdates", R"({"extent":{"bbox":[0,0,)"},
       {"layers/0", "", R"({"returnUpdates": false})", "layer", R"("currentVersion")"},
       {"dynamicLayer", "query", R"({"layer": {"id": 0, "definition": "depth < 20"}, "outFields": "name"})", "",
-       R"("features":[{"attributes":{"name":"Old"}}]})"},
+       R"("features":[{"attributes":{"name":"Old"},"geometry")"},
   };
   const ThreeWells data;
   TestService service(data, {.capabilities = "Query"});
