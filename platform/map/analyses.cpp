@@ -34,7 +34,12 @@ struct Plan {
 // As SQLite has it.
 constexpr int kMostColumns = 2000;
 
-String MemberText(IJSONObject* object, std::string_view key) { return Member<String>(object, key).value_or(""); }
+// Passed over, a member in another form would give the values of another question.
+String MemberText(IJSONObject* object, std::string_view key) {
+  const std::optional<String> text = Member<String>(object, key);
+  if (!text && IsGiven(object, key)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+  return text.value_or("");
+}
 
 String ReadKind(IJSONObject* element, std::string_view key, std::span<const std::string_view> kinds) {
   const String text = MemberText(element, key);
@@ -132,12 +137,18 @@ String WriteCount(const ChosenRows& rows, const Plan& plan, ResultFormat format)
   return WriteResultCount(format, count);
 }
 
+String WriteAnswer(const ChosenRows& rows, const QueryParameters& parameters, Plan plan, ResultFormat format) {
+  return parameters.returnCountOnly ? WriteCount(rows, plan, format)
+                                    : WritePlanned(rows, parameters, std::move(plan), format);
+}
+
 void AddStatistic(const LayerView& view, IJSONObject* statistic, String kind, Plan* plan) {
   Measure measure{.kind = std::move(kind)};
   if (measure.kind == "percentile") {
     measure.value = Member<double>(statistic, "value").value_or(-1);
-    measure.discrete = Member<bool>(statistic, "discrete").value_or(false);
     if (measure.value < 0 || measure.value > 1) Fail(RefuseParameter(E_PARAMETER_VALUE, "value"));
+    if (!Take(statistic, "discrete", &measure.discrete) && IsGiven(statistic, "discrete"))
+      Fail(RefuseParameter(E_PARAMETER_VALUE, "discrete"));
   }
   AddMeasure(view, statistic, std::move(measure), plan);
 }
@@ -172,7 +183,7 @@ String WriteStatistics(const ChosenRows& rows, const QueryParameters& parameters
   }
   plan.analysis.having = parameters.having;
   CheckHaving(rows.view, plan.analysis.having, plan.results);
-  return WritePlanned(rows, parameters, std::move(plan), format);
+  return WriteAnswer(rows, parameters, std::move(plan), format);
 }
 
 Measure ReadWindow(const LayerView& view, IJSONObject* element) {
@@ -211,8 +222,7 @@ String WriteRows(const ChosenRows& rows, const QueryParameters& parameters, Resu
   Plan plan;
   (parameters.returnDistinctValues ? AddGroups : AddOutFields)(rows.view, parameters.outFields, &plan);
   if (plan.results.Count() == 0) Fail(RefuseParameter(E_PARAMETER_VALUE, "outFields"));
-  return parameters.returnCountOnly ? WriteCount(rows, plan, format)
-                                    : WritePlanned(rows, parameters, std::move(plan), format);
+  return WriteAnswer(rows, parameters, std::move(plan), format);
 }
 
 String WriteAnalytics(const ChosenRows& rows, const AnalyticParameters& parameters, ResultFormat format) {

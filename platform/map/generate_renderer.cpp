@@ -85,11 +85,13 @@ std::vector<double> FindBreaks(const ChosenRows& rows, const Field& field, int32
 
 Renderer ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition) {
   const Field& field = FindPublishedField(rows.view, Member<String>(definition, "field").value_or(""));
-  const String method = Member<String>(definition, "method").value_or("equalInterval");
+  const String method =
+      IsGiven(definition, "method") ? Member<String>(definition, "method").value_or("") : "equalInterval";
   const bool byQuantile = EqualNoCase(method, "quantile");
   if (!byQuantile && !EqualNoCase(method, "equalInterval")) Fail(RefuseParameter(E_PARAMETER_VALUE, "method"));
-  const int32_t classCount = Member<int32_t>(definition, "classCount").value_or(5);
-  if (classCount < 1 || classCount > kMostBreaks) Fail(RefuseParameter(E_PARAMETER_VALUE, "classCount"));
+  int32_t classCount = 5;
+  const bool isRead = Take(definition, "classCount", &classCount) || !IsGiven(definition, "classCount");
+  if (!isRead || classCount < 1 || classCount > kMostBreaks) Fail(RefuseParameter(E_PARAMETER_VALUE, "classCount"));
 
   const std::vector<double> breaks = FindBreaks(rows, field, classCount, byQuantile);
   Renderer renderer{.kind = Renderer::Kind::ClassBreaks, .fields = {field.name}};

@@ -135,6 +135,24 @@ TEST_F(MapService, NoParameterReachesAHiddenField) {
   }
 }
 
+TEST_F(MapService, AMemberThatCannotBeReadIsNotPassedOver) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"query", R"("outStatistics":[{"statisticType":"count","field":["depth"]}])", "field"},
+      {"query", R"("outStatistics":[{"statisticType":"percentile","field":"depth","value":0.5,"discrete":"so"}])",
+       "discrete"},
+      {"query", R"("layer":{"id":0,"definition":["depth > 20"]})", "layer"},
+      {"query", R"("where":"1=1","returnIdsOnly":true)", "returnIdsOnly"},
+      {"queryAnalytic", R"("outAnalytics":[{"analyticType":"count","partitionBy":["kind"]}])", "partitionBy"},
+      {"generateRenderer", R"("classificationDef":{"type":"classBreaks","field":"depth","classCount":"few"})",
+       "classCount"},
+  };
+  for (const auto& [operation, members, key] : cases) {
+    const bool isDynamic = StartsWithNoCase(members, R"("layer")");
+    EXPECT_TRUE(Failed(Guarded([&] { Run(operation, Format("{%s}", members), isDynamic ? -1 : 0); }))) << members;
+    EXPECT_EQ(TakeErrorInfo()->description, Format("Invalid value for parameter: %s.", key));
+  }
+}
+
 TEST_F(MapService, AttachmentsAreSeenThroughTheirParentsOnly) {
   m_town.EnableAttachments(m_town.Open("wells"));
   m_server->Load(

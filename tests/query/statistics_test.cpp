@@ -36,6 +36,12 @@ TEST_F(StatisticsTest, CountTheRowsThatAQueryFinds) {
   }
 }
 
+TEST_F(StatisticsTest, AreCountedByTheirGroups) {
+  TestService service = Start();
+  const char* byDepth = R"(, "groupByFieldsForStatistics": "depth", "returnCountOnly": true, "resultRecordCount": 1)";
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(String(kCount) + byDepth)).body, R"({"count":2})");
+}
+
 TEST_F(StatisticsTest, ComeInTheFormatAskedFor) {
   TestService service = Start();
   const auto asPbf = [&](const String& members) {
