@@ -17,10 +17,20 @@ using kelvoPBuffer::LayerEdit;
 using kelvoPBuffer::LayerHeader;
 using PbfFeatures = RepeatedPtrField<kelvoPBuffer::KelvoTypes_Feature>;
 
+// Null for none, and for one that cannot be read: that is refused with the first shape in it.
+ComPtr<ISpatialReference> ReferenceOf(const LayerHeader& header) {
+  try {
+    return ReadReference(header.spatial_reference());
+  } catch (const HResultError&) {
+    return nullptr;
+  }
+}
+
 class PbfSource final : public EditSource {
  public:
-  PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const ApplyEditsCall& call)
+  PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const LayerHeader* header, const ApplyEditsCall& call)
       : m_reader(std::move(reader)), m_features(features), m_answers(call.answers) {
+    if (header) spatialReference = ReferenceOf(*header);
     timeReference = ClientTimeReference();
   }
 
@@ -87,8 +97,8 @@ TableChanges ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, cons
   TableChanges changes;
   changes.layer = FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1);
   const PbfFeatureReader reader(*changes.layer, edit, header, call.service.info.spatialReference);
-  if (edit.adds_size() > 0) changes.adds = std::make_unique<PbfSource>(reader, edit.adds(), call);
-  if (edit.updates_size() > 0) changes.updates = std::make_unique<PbfSource>(reader, edit.updates(), call);
+  if (edit.adds_size() > 0) changes.adds = std::make_unique<PbfSource>(reader, edit.adds(), header, call);
+  if (edit.updates_size() > 0) changes.updates = std::make_unique<PbfSource>(reader, edit.updates(), header, call);
   changes.deletes.assign(edit.deleted_object_ids().begin(), edit.deleted_object_ids().end());
   changes.deletesGlobalIds.assign(edit.deleted_global_ids().begin(), edit.deleted_global_ids().end());
   CheckDeletes(call, changes);
@@ -97,15 +107,6 @@ TableChanges ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, cons
   changes.attachments = ReadAttachmentEdits(edit);
   if (changes.attachments && !call.parameters.useGlobalIds) Fail(RefuseParameter(E_INVALIDARG, "attachments"));
   return changes;
-}
-
-// Null for none, and for one that cannot be read: that is refused with the first shape in it.
-ComPtr<ISpatialReference> ReferenceOf(const LayerHeader& header) {
-  try {
-    return ReadReference(header.spatial_reference());
-  } catch (const HResultError&) {
-    return nullptr;
-  }
 }
 
 // What the first reading of an upload finds worth a line in the log.

@@ -206,6 +206,13 @@ TEST(UploadedPbf, AnEditWithAHeaderOfItsOwnIsReadByIt) {
                            "Transform object used for decoding PBF geometry: scale: 1"}) {
     EXPECT_THAT(program.Log(), HasSubstr(line));
   }
+
+  constexpr int32_t kAmerican = 4267;
+  for (const Parameters& more : {Parameters(), Parameters{{"datumTransformation", "1173"}}}) {
+    EXPECT_THAT(ApplyUpload(client, "", "pbf", Delimited({adding(kAmerican)}), more).body, HasSubstr("addResults"));
+  }
+  EXPECT_NE(ShapeOf(ValueOf(town.wells, 5, "shape")).VertexAt(0).x,
+            ShapeOf(ValueOf(town.wells, 6, "shape")).VertexAt(0).x);
 }
 
 TEST(UploadedPbf, OfALayerAnswersAllMessagesUnderOneKeyOrSavesNone) {
