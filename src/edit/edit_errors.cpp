@@ -50,10 +50,14 @@ void CollectEditErrors(const EditResults& results, std::string_view defaultMessa
 
 void CollectTableEditErrors(const TableEditResults& results, std::string_view defaultMessage, EditErrors* errors) {
   Gathering gathering(errors);
-  for (const TableEditResult& table : results) {
-    for (const auto* list : {&table.addResults, &table.updateResults, &table.deleteResults}) {
+  const auto addAll = [&](const auto& of) {
+    for (const auto* list : {&of.addResults, &of.updateResults, &of.deleteResults}) {
       if (*list) gathering.Add(**list);
     }
+  };
+  for (const TableEditResult& table : results) {
+    addAll(table);
+    if (table.attachmentEditsResults) addAll(*table.attachmentEditsResults);
   }
   gathering.End(defaultMessage);
 }

@@ -16,7 +16,7 @@ struct EditErrors {
 // Both add to `errors`: a line for each edit that was at fault, which names its row, and one for all that were undone
 // with it. The default message, when there is one, stands where no edit was at fault.
 void CollectEditErrors(const EditResults& results, std::string_view defaultMessage, EditErrors* errors);
-// Of each table its adds, updates and deletes.
+// Of each table its rows and its attachments.
 void CollectTableEditErrors(const TableEditResults& results, std::string_view defaultMessage, EditErrors* errors);
 
 }  // namespace orvane

@@ -156,6 +156,9 @@ TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   EXPECT_EQ(town.GlobalId(3), kWell);
 
   const String removal = Format(R"({"useGlobalIds": true, "attachments": {"deletes": ["%s"]}})", kFile);
+  const String astray =
+      Format(R"({"useGlobalIds": true, "rollbackOnFailure": true, "attachments": {"deletes": ["%s"]}})", kWell);
+  EXPECT_EQ(service.Ask("layers/0", "applyEdits", astray).status, 400);
   TestService onlyCreating(town, {.capabilities = "Create,Editing"});
   EXPECT_THAT(onlyCreating.Ask("layers/0", "applyEdits", removal).body, HasSubstr("Unsupported request name."));
   EXPECT_EQ(service.Ask("layers/0", "applyEdits", removal).At("attachments/deleteResults/*/globalId"), kFile);
