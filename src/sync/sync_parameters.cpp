@@ -142,14 +142,19 @@ bool ReadReplicaOptions(P& p, std::string_view key) {
   const auto options = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
   if (!options && IsGiven(p.input, key)) OptionsFault(p);
   if (!options) return false;
-  if (const auto existing = Member<ComPtr<IJSONObject>>(options, "registerExistingData"))
-    ReadRegisterExistingData(p, *existing);
-  if (const auto forServer = Member<ComPtr<IJSONObject>>(options, "registerReplicaForServer"))
-    ReadRegisterForServer(p, *forServer);
-  Take(options, "syncDataOptions", &p.syncDataOptions);
+  const auto take = [&](std::string_view option, auto* value) {
+    if (!Take(options, option, value) && IsGiven(options, option)) OptionsFault(p, Format("%s is unreadable.", option));
+  };
+  ComPtr<IJSONObject> existing, forServer;
+  // False is none.
+  if (Member<bool>(options, "registerExistingData") != false) take("registerExistingData", &existing);
+  if (Member<bool>(options, "registerReplicaForServer") != false) take("registerReplicaForServer", &forServer);
+  if (existing) ReadRegisterExistingData(p, existing);
+  if (forServer) ReadRegisterForServer(p, forServer);
+  take("syncDataOptions", &p.syncDataOptions);
   p.syncDataOptions = std::max<int64_t>(p.syncDataOptions, 0);
-  Take(options, "returnDurableUrl", &p.returnDurableUrl);
-  Take(options, kExportFieldDomainDescription, &p.exportFieldDomainDescription);
+  take("returnDurableUrl", &p.returnDurableUrl);
+  take(kExportFieldDomainDescription, &p.exportFieldDomainDescription);
   p.exportDatesInSeconds = EqualNoCase(Member<String>(options, "exportDateTimeFormat").value_or(""), "s");
   CheckRegistration(p);
   return true;
@@ -165,6 +170,11 @@ bool ReadLayerQueries(P& p, std::string_view key) {
     const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
     // Passed over, it would let in the rows that the client wants left out.
     if (!query || (IsGiven(*query, "where") && !Member<String>(*query, "where"))) return false;
+    const auto isReadable = [&](std::string_view member, auto value) {
+      return Take(*query, member, &value) || !IsGiven(*query, member);
+    };
+    if (!isReadable("queryOption", String()) || !isReadable("useGeometry", true) || !isReadable("includeRelated", true))
+      return false;
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.

@@ -42,6 +42,7 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
       {R"("layerQueries": "0: a = 1")", 400, unreadable + "."},
       {R"("layerQueries": {"0": "a = 1"})", 400, unreadable + "."},
       {R"("layerQueries": {"0": {"where": ["a = 1"]}})", 400, unreadable + "."},
+      {R"("layerQueries": {"0": {"useGeometry": "no"}})", 400, unreadable + "."},
       {R"("returnAttachments": "no")", 400, unreadable + "."},
       {R"("attachmentsSyncDirection": "up")", 400, unreadable + "."},
       {R"("transportType": "url")", 400, unreadable + "."},
@@ -49,6 +50,7 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
       {R"("syncDirection": "snapshot")", 400, unreadable + "Direction snapshot is not supported."},
       {R"("returnAttachments": true, "attachmentsSyncDirection": "none")", 400,
        unreadable + "Unsupported combination of returnAttachments and attachmentsSyncDirection values."},
+      {R"("replicaOptions": {"registerExistingData": true})", 400, badOptions + "registerExistingData is unreadable.."},
       {R"("replicaOptions": {"registerExistingData": {}})", 400,
        badOptions + "refReplicaId is missing in registerExistingData.."},
       {R"("replicaOptions": {"registerExistingData": {"refReplicaId": "x"}, "registerReplicaForServer": {}})", 400,
@@ -122,6 +124,19 @@ TEST(CreateReplica, RefusesLayersThatCouldNotSynchronise) {
   // As a service offers it that is not configured.
   EXPECT_THAT(OfflineService(unprepared, {}, "Query,Extract").CreateReplica().At("error/details"),
               HasSubstr("'orvane prepare'"));
+}
+
+TEST(CreateReplica, OfTraditionalDataMayHaveATableTwiceUnlessItUploads) {
+  const WellField data(Registration::Versioned);
+  constexpr char kTwice[] = R"({"layers": [{"id": 0, "source": "wells", "definition": "a = 0"},
+                                           {"id": 1, "source": "wells", "definition": "b = 2"}]})";
+  constexpr char kBoth[] = R"("layers": [0, 1])";
+  EXPECT_THAT(OfflineService(data, {}, kOfflineCapabilities, kTwice).CreateReplica(kBoth).Error(),
+              HasSubstr("Sync Direction: bidirectional (derived from service capabilities) is not supported."));
+  OfflineService reading(data, {}, "Query,Sync", kTwice);
+  const auto copy = TestGeodatabase::CopyOf(reading.FileOf(reading.CreateReplica(kBoth)));
+  EXPECT_THAT(Rows(copy.Open("wells"), "name"), ElementsAre("Other"));
+  EXPECT_THAT(Rows(copy.Open("wells_1"), "name"), ElementsAre("Near", "Other"));
 }
 
 TEST(CreateReplica, UploadsOnlyForThoseWhoMayEdit) {
