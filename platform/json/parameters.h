@@ -78,6 +78,12 @@ bool Take(IJSONObject* input, std::string_view key, std::optional<T>* value) {
   return isTaken;
 }
 
+// False only for a member that is given in another form. Passed over, it would bring an answer to another question.
+template <class T>
+bool TakeIfGiven(IJSONObject* input, std::string_view key, T* value) {
+  return Take(input, key, value) || !IsGiven(input, key);
+}
+
 // Whether an optional value could be read; if not, its words must not turn up in a later error answer.
 bool Readable(HRESULT result);
 

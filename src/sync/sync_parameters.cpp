@@ -77,25 +77,24 @@ bool ReadEditsUploadId(P& p, std::string_view key) {
   Fault(p, Format("replicaOptions are unreadable.%s", detail));
 }
 
-bool ReadGenerations(IJSONObject* entry, LayerGenerations* read) {
-  const auto isReadable = [&](std::string_view key, Moment* generation) {
-    return Take(entry, key, generation) || !IsGiven(entry, key);
-  };
-  return Take(entry, c_id, &read->id) && read->id >= 0 && isReadable(kServerGen, &read->serverGen) &&
-         isReadable(kServerSibGen, &read->serverSibGen);
+void TakeOption(P& p, IJSONObject* options, std::string_view key, auto* value) {
+  if (!TakeIfGiven(options, key, value)) OptionsFault(p, Format("%s is unreadable.", key));
 }
 
-// Passed over, a layer would take no part, or be sent again what it has.
 void ReadReferenceGenerations(P& p, IJSONObject* options) {
-  constexpr char kGenerations[] = "refLayerServerGens";
+  constexpr char kRefLayerServerGens[] = "refLayerServerGens";
   ComPtr<IJSONArray> list;
-  bool isReadable = Take(options, kGenerations, &list) || !IsGiven(options, kGenerations);
-  if (list) p.refLayerServerGens.emplace();
-  for (int32_t i = 0; list && i < list->Count(); ++i) {
+  TakeOption(p, options, kRefLayerServerGens, &list);
+  if (!list) return;
+  p.refLayerServerGens.emplace();
+  for (int32_t i = 0; i < list->Count(); ++i) {
     ComPtr<IJSONObject> entry;
-    isReadable &= list->Get(i, &entry) && ReadGenerations(entry, &p.refLayerServerGens->emplace_back());
+    LayerGenerations& layer = p.refLayerServerGens->emplace_back();
+    const bool isRead = list->Get(i, &entry) && Take(entry, c_id, &layer.id) && layer.id >= 0 &&
+                        TakeIfGiven(entry, kServerGen, &layer.serverGen) &&
+                        TakeIfGiven(entry, kServerSibGen, &layer.serverSibGen);
+    if (!isRead) OptionsFault(p, Format("%s is unreadable.", kRefLayerServerGens));
   }
-  if (!isReadable) OptionsFault(p, Format("%s is unreadable.", kGenerations));
 }
 
 bool ReadReferenceId(P& p, IJSONObject* options) {
@@ -117,8 +116,8 @@ void ReadRegisterExistingData(P& p, IJSONObject* options) {
 void ReadRegisterForServer(P& p, IJSONObject* options) {
   p.registerReplicaForServer = true;
   ReadReferenceId(p, options);
-  ReadGenerationNumber(options, kRefReplicaServerGen, &p.refReplicaServerGen);
-  ReadGenerationNumber(options, "refReplicaServerSibGen", &p.refReplicaServerSibGen);
+  TakeOption(p, options, kRefReplicaServerGen, &p.refReplicaServerGen);
+  TakeOption(p, options, "refReplicaServerSibGen", &p.refReplicaServerSibGen);
   ReadReferenceGenerations(p, options);
 }
 
@@ -142,19 +141,17 @@ bool ReadReplicaOptions(P& p, std::string_view key) {
   const auto options = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
   if (!options && IsGiven(p.input, key)) OptionsFault(p);
   if (!options) return false;
-  const auto take = [&](std::string_view option, auto* value) {
-    if (!Take(options, option, value) && IsGiven(options, option)) OptionsFault(p, Format("%s is unreadable.", option));
-  };
   ComPtr<IJSONObject> existing, forServer;
   // False is none.
-  if (Member<bool>(options, "registerExistingData") != false) take("registerExistingData", &existing);
-  if (Member<bool>(options, "registerReplicaForServer") != false) take("registerReplicaForServer", &forServer);
+  if (Member<bool>(options, "registerExistingData") != false) TakeOption(p, options, "registerExistingData", &existing);
+  if (Member<bool>(options, "registerReplicaForServer") != false)
+    TakeOption(p, options, "registerReplicaForServer", &forServer);
   if (existing) ReadRegisterExistingData(p, existing);
   if (forServer) ReadRegisterForServer(p, forServer);
-  take("syncDataOptions", &p.syncDataOptions);
+  TakeOption(p, options, "syncDataOptions", &p.syncDataOptions);
   p.syncDataOptions = std::max<int64_t>(p.syncDataOptions, 0);
-  take("returnDurableUrl", &p.returnDurableUrl);
-  take(kExportFieldDomainDescription, &p.exportFieldDomainDescription);
+  TakeOption(p, options, "returnDurableUrl", &p.returnDurableUrl);
+  TakeOption(p, options, kExportFieldDomainDescription, &p.exportFieldDomainDescription);
   p.exportDatesInSeconds = EqualNoCase(Member<String>(options, "exportDateTimeFormat").value_or(""), "s");
   CheckRegistration(p);
   return true;
@@ -170,11 +167,12 @@ bool ReadLayerQueries(P& p, std::string_view key) {
     const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
     // Passed over, it would let in the rows that the client wants left out.
     if (!query || (IsGiven(*query, "where") && !Member<String>(*query, "where"))) return false;
-    const auto isReadable = [&](std::string_view member, auto value) {
-      return Take(*query, member, &value) || !IsGiven(*query, member);
-    };
-    if (!isReadable("queryOption", String()) || !isReadable("useGeometry", true) || !isReadable("includeRelated", true))
+    String option;
+    bool flag = false;
+    if (!TakeIfGiven(*query, "queryOption", &option) || !TakeIfGiven(*query, "useGeometry", &flag) ||
+        !TakeIfGiven(*query, "includeRelated", &flag)) {
       return false;
+    }
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.

@@ -51,6 +51,8 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
       {R"("returnAttachments": true, "attachmentsSyncDirection": "none")", 400,
        unreadable + "Unsupported combination of returnAttachments and attachmentsSyncDirection values."},
       {R"("replicaOptions": {"registerExistingData": true})", 400, badOptions + "registerExistingData is unreadable.."},
+      {R"("replicaOptions": {"registerReplicaForServer": {"refLayerServerGens": [{"id": 0, "serverGen": "new"}]}})",
+       400, badOptions + "refLayerServerGens is unreadable.."},
       {R"("replicaOptions": {"registerExistingData": {}})", 400,
        badOptions + "refReplicaId is missing in registerExistingData.."},
       {R"("replicaOptions": {"registerExistingData": {"refReplicaId": "x"}, "registerReplicaForServer": {}})", 400,
