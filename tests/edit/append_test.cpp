@@ -416,6 +416,7 @@ TEST(Append, ARefusalOrABrokenSourceChangesNothingNotEvenByTruncation) {
       {"/layers/0", "a.csv", csv, {{"appendFields", "[1]"}}, "400", "reading the appendFields"},
       {"/layers/0", "a.csv", csv, {{"fieldMappings", R"([{"name":"code"}])"}}, "400", "reading the fieldMappings"},
       {"/layers/0", "a.csv", csv, {{"layerMappings", "[{}]"}}, "400", "reading the layerMappings"},
+      {"/layers/0", "a.csv", csv, {{"layerMappings", R"([{"id": 0, "fieldMappings": {}}])"}}, "400", "layerMappings"},
       {"/layers/0", "a.csv", csv, {{"appendUploadFormat", "pbf"}}, "400", "with '.pbf' extension"},
       {"/layers/0", "a.zip", csv, {}, "500", "Failed to load the input file."},
       {"/layers/0", "a.gpkg", csv, {}, "500", "Failed to perform append operation."},

@@ -1,5 +1,6 @@
 #include "edit/append/append_context.h"
 
+#include "json/parameters.h"
 #include "json/vocabulary.h"
 
 namespace orvane {
@@ -35,9 +36,15 @@ void ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context) {
     int32_t id = 0;
     if (!layerMappings->Get(i, &mapping) || !mapping->Get(c_id, &id)) Fail(E_FAIL);
     if (id != context.targetLayerId) continue;
-    context.sourceTableName = TextMember(mapping, "sourceTableName").value_or(context.sourceTableName);
-    context.sourceId = Member<int32_t>(mapping, "sourceId").value_or(context.sourceId);
-    return ReadFieldMappings(Member<ComPtr<IJSONArray>>(mapping, "fieldMappings").value_or(nullptr), context);
+    // Passed over, it would have other rows or fields appended.
+    const auto take = [&](std::string_view key, auto* value) {
+      if (!Take(mapping, key, value) && IsGiven(mapping, key)) Fail(E_FAIL);
+    };
+    ComPtr<IJSONArray> fieldMappings;
+    take("sourceTableName", &context.sourceTableName);
+    take("sourceId", &context.sourceId);
+    take("fieldMappings", &fieldMappings);
+    return ReadFieldMappings(fieldMappings, context);
   }
 }
 
