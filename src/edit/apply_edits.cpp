@@ -135,7 +135,7 @@ void ApplyEditsOperation::AskForServiceEdits(const GatheredEdits& edits, Perform
   const EditedFeaturesOptions options{edits.inputReference, m_parameters.returnServiceEditsInSourceSR,
                                       m_parameters.multipatchOption};
   request.readServiceEdits = [this, options](IWorkspace* version) {
-    if (!RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest).query) return;
+    if (!RightsOfCaller(m_service, m_call.request.capabilities, RequestOrigin::Rest).query) Fail(E_ACCESSDENIED);
     EnhanceTableEditResults(m_service, version, options, m_tables, m_exceededTransferLimit);
   };
 }

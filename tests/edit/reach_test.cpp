@@ -102,6 +102,7 @@ TEST_F(ReachTest, EditedFeaturesAreThoseThatAQueryShows) {
   const Answer blind = edit(R"("updates": [{"attributes": {"object_id": 2, "height": 3}}])");
   EXPECT_EQ(blind.At("items/0/updateResults/0/success"), "true") << blind.body;
   EXPECT_EQ(blind.At("items/0/editedFeatures"), "absent");
+  EXPECT_EQ(blind.At("items/0/exceededTransferLimit"), "true");
 }
 
 }  // namespace
