@@ -25,13 +25,12 @@ ComPtr<IJSONArray> FilledArray(IJSONObject* object, std::string_view key) {
   return array && (*array)->Count() > 0 ? *array : nullptr;
 }
 
-std::vector<String> TextsIn(IJSONArray* array) {
-  std::vector<String> texts;
-  String text;
+std::vector<String> GlobalIdsIn(IJSONArray* array) {
+  std::vector<String> ids(array->Count());
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (array->Get(i, &text)) texts.push_back(text);
+    if (!array->Get(i, &ids[i])) Fail(E_INVALIDARG, "Attachments are deleted by their global ids.");
   }
-  return texts;
+  return ids;
 }
 
 class TableEditor {
@@ -179,7 +178,7 @@ void TableEditor::EditAttachments() {
   }
   AttachmentEditsResults& results = m_result.attachmentEditsResults.emplace();
   Step(m_fileDeletes, kAttachmentsDeleted, results.deleteResults, [&](EditOutcome& outcome) {
-    DeleteAttachmentsByGlobalIDs(m_layer, TextsIn(m_fileDeletes), m_options, outcome);
+    DeleteAttachmentsByGlobalIDs(m_layer, GlobalIdsIn(m_fileDeletes), m_options, outcome);
   });
   Step(m_fileUpdates, kAttachmentsChanged, results.updateResults,
        [&](EditOutcome& outcome) { UpdateAttachments2(m_layer, m_fileUpdates, m_options, outcome); });

@@ -22,6 +22,8 @@ ObjectIdList ParseObjectIdList(IJSONArray* array, std::string_view text) {
       list.ids.push_back(id);
     } else if (String item; array->Get(index, &item)) {
       list.rejected.push_back(std::move(item));
+    } else if (array->Kind(index) != JSONKind::null) {
+      Fail(E_INVALIDARG, "An id must be a whole number or a text.");
     }
   }
   return list;

@@ -156,9 +156,11 @@ TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   EXPECT_EQ(town.GlobalId(3), kWell);
 
   const String removal = Format(R"({"useGlobalIds": true, "attachments": {"deletes": ["%s"]}})", kFile);
-  const String astray =
-      Format(R"({"useGlobalIds": true, "rollbackOnFailure": true, "attachments": {"deletes": ["%s"]}})", kWell);
-  EXPECT_EQ(service.Ask("layers/0", "applyEdits", astray).status, 400);
+  for (const String& astray : {Format("\"%s\"", kWell), String("5")}) {
+    const String input =
+        Format(R"({"useGlobalIds": true, "rollbackOnFailure": true, "attachments": {"deletes": [%s]}})", astray);
+    EXPECT_EQ(service.Ask("layers/0", "applyEdits", input).status, 400) << astray;
+  }
   TestService onlyCreating(town, {.capabilities = "Create,Editing"});
   EXPECT_THAT(onlyCreating.Ask("layers/0", "applyEdits", removal).body, HasSubstr("Unsupported request name."));
   EXPECT_EQ(service.Ask("layers/0", "applyEdits", removal).At("attachments/deleteResults/*/globalId"), kFile);
@@ -208,6 +210,7 @@ TEST(ApplyEdits, RefusalsChangeNothing) {
       {"layers/0", R"("deletes": "1", "useGlobalIds": true)", 400,
        "deletes with OIDS is not supported with useGlobalId."},
       {"layers/0", Format(R"("deletes": "%s")", guid), 400, "not supported when useGlobalIds is false."},
+      {"layers/0", R"("deletes": [1, {"objectId": 2}])", 400, "An id must be a whole number or a text."},
       {"layers/3", add + R"(, "useGlobalIds": true)", 400, "the layer does not support applyEdits with globalId."},
       {"layers/0", add + R"(, "useGlobalIds": true, "useObjectIdsForAdds": true)", 400, "object id reservation."},
       {"layers/0", R"("editsUploadId": "x")", 400, "Invalid 'editsUploadFormat' parameter."},
