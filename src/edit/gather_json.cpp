@@ -15,6 +15,17 @@ constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
     {"splits", JSONKind::array}, {"attachments", JSONKind::object}, {c_assetMaps, JSONKind::object},
 };
 
+// Spelt otherwise, they would be left undone.
+constexpr ParameterName kEditNames[] = {{c_adds},
+                                        {c_updates},
+                                        {c_deletes},
+                                        {"splits"},
+                                        {"attachments"},
+                                        {c_assetMaps},
+                                        {"divideGroupedObjects"},
+                                        {"combineGroupedObjects"},
+                                        {"DeleteAssociations"}};
+
 std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
   std::vector<SplitEdit> splits;
   for (int32_t i = 0; array && i < array->Count(); ++i) {
@@ -59,6 +70,7 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   const bool isOfService = !call.layer;
   TableChanges changes;
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
+  RefuseMisspelt(json.members, kEditNames);
   CheckForms(json.members, !isOfService);
   changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers);
   changes.updates = OpenJSONSource(*changes.layer, std::move(json.updates), call.answers);

@@ -121,12 +121,14 @@ void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
   ComPtr<IJSONObject> attributes;
   if (!feature->Get(c_attributes, &attributes)) {
     row->properties.Reset();
-    // Either would be stored as an empty row.
-    if (feature->Kind(c_attributes) > JSONKind::null) {
+    // Each would be stored as an empty row.
+    const JSONKind kind = feature->Kind(c_attributes);
+    if (kind > JSONKind::null) {
       Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "attributes" element value is not a JSON object.)"));
     }
-    if (feature->Kind(c_properties) <= JSONKind::null) return;
-    Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes", not in "properties".)"));
+    const bool isBare = kind == JSONKind::absent && feature->Kind(c_geometry) == JSONKind::absent;
+    if (feature->Kind(c_properties) <= JSONKind::null && (!isBare || feature->Count() == 0)) return;
+    Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes".)"));
   }
   if (!row->properties) ThrowIfFailed(CreatePropertySet(row->properties.Out()));
   row->properties->RemoveAll();
