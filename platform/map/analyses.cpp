@@ -147,8 +147,7 @@ void AddStatistic(const LayerView& view, IJSONObject* statistic, String kind, Pl
   if (measure.kind == "percentile") {
     measure.value = Member<double>(statistic, "value").value_or(-1);
     if (measure.value < 0 || measure.value > 1) Fail(RefuseParameter(E_PARAMETER_VALUE, "value"));
-    if (!Take(statistic, "discrete", &measure.discrete) && IsGiven(statistic, "discrete"))
-      Fail(RefuseParameter(E_PARAMETER_VALUE, "discrete"));
+    if (!TakeIfGiven(statistic, "discrete", &measure.discrete)) Fail(RefuseParameter(E_PARAMETER_VALUE, "discrete"));
   }
   AddMeasure(view, statistic, std::move(measure), plan);
 }

@@ -90,7 +90,7 @@ Renderer ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition) {
   const bool byQuantile = EqualNoCase(method, "quantile");
   if (!byQuantile && !EqualNoCase(method, "equalInterval")) Fail(RefuseParameter(E_PARAMETER_VALUE, "method"));
   int32_t classCount = 5;
-  const bool isRead = Take(definition, "classCount", &classCount) || !IsGiven(definition, "classCount");
+  const bool isRead = TakeIfGiven(definition, "classCount", &classCount);
   if (!isRead || classCount < 1 || classCount > kMostBreaks) Fail(RefuseParameter(E_PARAMETER_VALUE, "classCount"));
 
   const std::vector<double> breaks = FindBreaks(rows, field, classCount, byQuantile);

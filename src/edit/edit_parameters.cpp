@@ -19,7 +19,7 @@ bool ReadUseObjectIdsForAdds(Apply& parameters, std::string_view key) {
 
 // One member of "applyEditsOptions"; null or nothing is none.
 void ReadOption(IJSONObject* options, std::string_view name, int64_t* value) {
-  if (!Take(options, name, value) && IsGiven(options, name)) Fail(RefuseParameter(E_PARAMETER_VALUE, name));
+  if (!TakeIfGiven(options, name, value)) Fail(RefuseParameter(E_PARAMETER_VALUE, name));
 }
 
 bool ReadAllOptions(Apply& parameters, std::string_view key) {

@@ -26,7 +26,7 @@ bool ReadDefinition(IJSONObject* element, LayerDefinition* definition) {
   std::vector<String> names;
   definition->where = Member<String>(element, "where").value_or("");
   if (definition->where.empty() && IsGiven(element, "where")) return false;
-  if (!Take(element, "outFields", &names) && IsGiven(element, "outFields")) return false;
+  if (!TakeIfGiven(element, "outFields", &names)) return false;
   if (!names.empty()) definition->outFields = Join(names, ",");
   return true;
 }

@@ -176,7 +176,7 @@ bool ReadLayerQueries(P& p, std::string_view key) {
     p.layerQueries.emplace(layer, *query);
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.
-    if (!Take(*query, c_fields, &fields) && IsGiven(*query, c_fields)) return false;
+    if (!TakeIfGiven(*query, c_fields, &fields)) return false;
     if (!fields.empty()) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
   }
   return true;
@@ -253,8 +253,7 @@ constexpr auto kAllChangesKeys = Joined(kCommonKeys, kChangesKeys);
 ComPtr<IJSONObject> ReadRequest(std::string_view operationInput) {
   const ComPtr<IJSONObject> request = ParseJSON(operationInput);
   String uploadId;
-  if (!Take(request, kRequestUploadId, &uploadId) && IsGiven(request, kRequestUploadId))
-    Fail(RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId));
+  if (!TakeIfGiven(request, kRequestUploadId, &uploadId)) Fail(RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId));
   return uploadId.empty() ? request : OpenUploadedJson(uploadId);
 }
 

@@ -38,7 +38,7 @@ void ReadLayerMapping(IJSONArray* layerMappings, AppendContext& context) {
     if (id != context.targetLayerId) continue;
     // Passed over, it would have other rows or fields appended.
     const auto take = [&](std::string_view key, auto* value) {
-      if (!Take(mapping, key, value) && IsGiven(mapping, key)) Fail(E_FAIL);
+      if (!TakeIfGiven(mapping, key, value)) Fail(E_FAIL);
     };
     ComPtr<IJSONArray> fieldMappings;
     take("sourceTableName", &context.sourceTableName);

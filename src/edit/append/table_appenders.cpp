@@ -124,7 +124,7 @@ class CSVAppender final : public TableAppender {
       m_y = FindCoordinate("latitudeFieldName");
     }
     // Taken for degrees, metres would put the rows at the wrong end of the world.
-    if (!Take(info, "sourceSR", &m_reference) && IsGiven(info, "sourceSR")) {
+    if (!TakeIfGiven(info, "sourceSR", &m_reference)) {
       Fail(RefuseParameter(E_PARAMETER_VALUE, "sourceSR"));
     }
     if (!m_reference) m_reference = FindReference(kWgs84);

@@ -25,8 +25,7 @@ void ForEachCompareField(IJSONObject* fieldsToCompare,
   if (!fieldsToCompare) return;
   for (const auto& [member, key] : kCompareFieldKeys) {
     std::vector<String> names;
-    if (!Take(fieldsToCompare, member, &names) && IsGiven(fieldsToCompare, member))
-      Fail(RefuseParameter(E_PARAMETER_VALUE, member));
+    if (!TakeIfGiven(fieldsToCompare, member, &names)) Fail(RefuseParameter(E_PARAMETER_VALUE, member));
     for (const String& name : names) visit(member, key, name);
   }
 }
