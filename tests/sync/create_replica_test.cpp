@@ -383,5 +383,21 @@ TEST(Registration, ForAServerKeepsItsIdAndGenerations) {
   EXPECT_THAT(service.OutputFiles(), IsEmpty());
 }
 
+TEST(Registration, ForAServerGoesOnlyTheWaysThatTheServiceAllows) {
+  const WellField data;
+  for (const auto& [setting, refused] : {std::pair{"allowOneWayRegisterReplicaForServer", "download"},
+                                         {"allowBidirectionalRegisterReplicaForServer", "bidirectional"}}) {
+    OfflineService service(data, {{setting, "false"}});
+    for (const std::string_view direction : {"download", "bidirectional"}) {
+      const Answer answer = service.CreateReplica(
+          Format(R"("targetType": "server", "syncDirection": "%s", "replicaOptions": {"registerReplicaForServer": {}})",
+                 direction));
+      const String refusal =
+          Format("Service does not allow syncDirection: %s for register replica for server.", direction);
+      EXPECT_EQ(answer.Error(), direction == refused ? refusal : "absent") << setting;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace kelvo::test

@@ -96,7 +96,11 @@ void CheckRegistrationForServer(const ReplicaRequest& request) {
         400, "Replica with ID: %s already exists; therefore, a replica with this ID cannot be registered.",
         parameters.refReplicaId));
   }
-  if (request.direction == SyncDirection::Bidirectional && !service.info.supportsBiDirectionalSyncForServer) {
+  const bool isAllowed = request.direction == SyncDirection::Bidirectional
+                             ? service.settings.allowBidirectionalRegisterReplicaForServer &&
+                                   service.info.supportsBiDirectionalSyncForServer
+                             : service.settings.allowOneWayRegisterReplicaForServer;
+  if (!isAllowed) {
     Fail(reporter.RefuseWithStatus(400, "Service does not allow syncDirection: %s for register replica for server.",
                                    RestText(request.direction)));
   }
