@@ -40,13 +40,12 @@ struct TableEdit {
   int32_t layerOrTableId = -1;
   std::optional<DataObjects> adds, updates;
   std::optional<std::vector<int64_t>> deletes;
-  std::optional<std::vector<String>> deletesGlobalIds;
   std::vector<SplitEdit> splits;
   std::vector<DivideEdit> divideGroupedObjects;
   std::vector<CombineEdit> combineGroupedObjects;
   std::vector<DeleteAssociationEdit> deleteAssociations;
-  // As the client sent them, with "adds", "updates" and "deletes"; may be null.
-  ComPtr<IJSONObject> attachments, assetMaps;
+  // With "adds" and "updates"; may be null.
+  ComPtr<IJSONObject> assetMaps;
 };
 using TableEdits = std::vector<TableEdit>;
 

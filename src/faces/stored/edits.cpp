@@ -62,7 +62,6 @@ constexpr ValueMember kTableEditMembers[] = {
     MemberOf<&TableEdit::deletes, AsLongArray>("Deletes").Of("ArrayOfInt"),
     MemberOf<&TableEdit::layerOrTableId>("LayerOrTableID"),
     ObjectMember<&TableEdit::updates>("Updates"),
-    UnstoredMember<&TableEdit::deletesGlobalIds>(),
     UnstoredMember<&TableEdit::splits>(),
     UnstoredMember<&TableEdit::divideGroupedObjects>(),
     UnstoredMember<&TableEdit::combineGroupedObjects>(),
