@@ -99,6 +99,8 @@ class Collector {
         Date date = value.DateValue();
         ThrowIfFailed(column.time->Transform(&date));
         value = Variant::FromDate(date);
+      } else if (value.Type() == VT_BSTR) {
+        value = EncodeText(m_layer, *column.published, value.Text());
       }
       ThrowIfFailed(object.properties->SetProperty(column.published->name, value));
     }

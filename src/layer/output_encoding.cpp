@@ -43,9 +43,13 @@ std::vector<int> UserColumns(const Tracking& tracking, const Fields& fields) {
   return columns;
 }
 
+bool ProtectsOutput(const LayerProtection& protection) {
+  return !protection.allFieldsTrusted && !protection.xssValidateInputOnly;
+}
+
 std::vector<int> UntrustedColumns(const GraphicFeatureLayer& layer, const Fields& fields) {
   std::vector<int> columns;
-  if (layer.protection.allFieldsTrusted || layer.protection.xssValidateInputOnly) return columns;
+  if (!ProtectsOutput(layer.protection)) return columns;
   for (int column = 0; column < fields.Count(); ++column) {
     if (fields[column].type != FieldType::String) continue;
     const PropertyInfo* published = FindPropertyInfo(layer, fields[column].name);
@@ -73,6 +77,14 @@ RowHook MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, I
   encoder.userColumns = UserColumns(layer.tracking.editorTrackingInfo, fields);
   encoder.untrustedColumns = UntrustedColumns(layer, fields);
   return encoder.HasWork() ? RowHook(std::move(encoder)) : RowHook();
+}
+
+String EncodeText(const GraphicFeatureLayer& layer, const PropertyInfo& field, std::string_view text) {
+  const Tracking& tracking = layer.tracking.editorTrackingInfo;
+  const bool isUser = EqualNoCase(field.name, tracking.creator) || EqualNoCase(field.name, tracking.editor);
+  if (isUser && IsAnonymous(text)) return {};
+  const bool isUntrusted = field.type == FieldType::String && !field.trusted && ProtectsOutput(layer.protection);
+  return isUntrusted ? EncodeMarkup(text) : String(text);
 }
 
 void EncodePopupTexts(const GraphicFeatureLayer& layer, std::vector<String>* texts) {

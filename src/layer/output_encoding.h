@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string_view>
 #include <vector>
 
 #include "geodatabase/feature_writers.h"
@@ -10,6 +11,7 @@
 namespace orvane {
 
 class GraphicFeatureLayer;
+struct PropertyInfo;
 
 // What brings the dates of rows with the columns `fields` into the client's zone. Either is null when it has nothing to
 // do, both for a null `client`.
@@ -25,6 +27,9 @@ TimeTransformers CreateTimeTransformers(const GraphicFeatureLayer& layer, const 
 // anonymous creators and editors become empty, and script in untrusted texts is made harmless. The hook is empty when
 // none of this applies, and does not refer to the layer.
 RowHook MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client);
+
+// A single text of that field as the hook would leave it.
+String EncodeText(const GraphicFeatureLayer& layer, const PropertyInfo& field, std::string_view text);
 
 // Makes script harmless, unless all fields of the layer are trusted.
 void EncodePopupTexts(const GraphicFeatureLayer& layer, std::vector<String>* texts);

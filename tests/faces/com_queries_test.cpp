@@ -162,5 +162,22 @@ TEST_F(ComQueries, ScriptInAPopupIsMadeHarmlessWhereOutputIsProtected) {
   }
 }
 
+TEST_F(ComQueries, ScriptInRowsIsMadeHarmlessOnEachRoad) {
+  Update(db.Open("wells"), 1, {{"name", "<script>"}});
+  Update(db.Open("visits"), 1, {{"note", "<script>"}});
+  for (const String rule : {"input", "inputOutput"}) {
+    TestService service(db, {.properties = {{"xssPreventionRule", rule}}});
+    const String related = Format(R"({"objectIds": "1", "relationshipId": %d, "outFields": "note"})", relationship);
+    const Answer answers[] = {service.Ask("layers/0", "query", R"({"objectIds": "1", "outFields": "name"})"),
+                              service.Ask("", "query", R"({"layerDefs": {"0": "object_id = 1"}})"),
+                              service.Ask("layers/0/features/1"),
+                              service.Ask("layers/0", "queryRelatedRecords", related)};
+    for (const Answer& answer : answers) {
+      EXPECT_EQ(answer.body.find("<script>") != String::npos, rule == "input") << answer.body;
+      EXPECT_EQ(answer.body.find("&lt;script&gt;") != String::npos, rule != "input") << answer.body;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace orvane::test
