@@ -120,6 +120,8 @@ const PropertyInfo* FindPropertyInfo(const GraphicFeatureLayer& layer, std::stri
 }
 
 String GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFields, bool includeGeometry) {
+  const String& shape = layer.geometry.geometryFieldName;
+  const bool hasShape = layer.geometry.shapeFieldIndex >= 0;
   std::vector<String> names;
   outFields = Trim(outFields);
   if (outFields.empty()) {
@@ -131,13 +133,16 @@ String GetSubFieldsList(const GraphicFeatureLayer& layer, std::string_view outFi
   } else {
     for (const String& name : SplitFieldList(outFields)) {
       const PropertyInfo* field = FindPropertyInfo(layer, name);
-      if (!field) Fail(RefuseRequest(E_FAIL, Format("%s has no field %s.", layer.DataSourceTypeAndName(), name)));
-      names.push_back(field->name);
+      // It may be asked for by its name as well as by the flag.
+      const bool isShape = hasShape && EqualNoCase(name, shape);
+      if (!field && !isShape)
+        Fail(RefuseRequest(E_FAIL, Format("%s has no field %s.", layer.DataSourceTypeAndName(), name)));
+      names.push_back(isShape ? shape : field->name);
     }
   }
   // To a filter no names at all mean every column, the hidden ones too.
   if (names.empty() && !layer.fields.propertyInfos.empty()) names.push_back(layer.fields.propertyInfos.front().name);
-  if (includeGeometry && layer.geometry.shapeFieldIndex >= 0) names.push_back(layer.geometry.geometryFieldName);
+  if (includeGeometry && hasShape && std::ranges::count(names, shape) == 0) names.push_back(shape);
   for (String& name : names) {
     if (name.find(',') != name.npos || name.starts_with('"') || Trim(name) != name) name = QuoteName(name);
   }

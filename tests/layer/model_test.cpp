@@ -31,8 +31,10 @@ TEST_F(LayerModel, HiddenFieldsAreGoneButForTheIds) {
   EXPECT_FALSE(wells->fields.published[2].editable);
   EXPECT_THROW(ParseSql("note = 'x'", SqlKind::Where, wells->fields.published), SqlError);
 
-  const std::pair<const char*, const char*> lists[] = {
-      {"", "name,shape"}, {"*", "object_id,name,depth,global_id,shape"}, {"DEPTH, Name", "depth,name,shape"}};
+  const std::pair<const char*, const char*> lists[] = {{"", "name,shape"},
+                                                       {"*", "object_id,name,depth,global_id,shape"},
+                                                       {"DEPTH, Name", "depth,name,shape"},
+                                                       {"Shape, name", "shape,name"}};
   for (const auto& [asked, expected] : lists) EXPECT_EQ(GetSubFieldsList(*wells, asked, true), expected);
   EXPECT_EQ(Guarded([&] { GetSubFieldsList(*wells, "name,note", false); }), E_FAIL);
 }
