@@ -59,7 +59,7 @@ void HandleREST_GetEstimates(ServiceCall& call) {
   constexpr char kMethod[] = "GraphicOrvane::HandleREST_GetEstimates";
   const ServerAndRestLogReporter reporter(call, kMethod);
   const std::optional<Estimates> estimates = Estimate(GetDataTable(call), kMethod);
-  if (!estimates) Fail(E_FAIL, MessageFormat(Msg::EstimatesNotSupported));
+  if (!estimates) Fail(RefuseRequest(E_FAIL, MessageFormat(Msg::EstimatesNotSupported)));
 
   GraphicOrvane& service = call.server;
   const ResultFormat format = ResultFormatOf(call.request.format);

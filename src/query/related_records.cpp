@@ -50,20 +50,12 @@ const GraphicFeatureLayer& FindRelatedLayer(const GraphicOrvane& service, const 
   return *related;
 }
 
-// The shape comes when it is asked for either way: by its flag, or by its name among the fields.
-String ExpandOutFields(const GraphicFeatureLayer& related, bool returnGeometry, std::string_view outFields) {
-  std::vector<String> names = Split(outFields, ",");
-  const auto isShape = [&](const String& name) { return EqualNoCase(name, related.geometry.geometryFieldName); };
-  const bool namesShape = std::erase_if(names, isShape) > 0;
-  return GetSubFieldsList(related, Join(names, ","), returnGeometry || namesShape);
-}
-
 void CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& source,
                        const Parameters& parameters) {
   const int32_t id = parameters.relationshipId;
-  if (id < 0) Fail(reporter.RefuseWithStatus(E_FAIL, Msg::InvalidRelationshipId));
+  if (id < 0) Fail(RefuseRequest(E_FAIL, MessageFormat(Msg::InvalidRelationshipId)));
   const RelateInfo* relation = FindRelateInfo(source, id);
-  if (!relation) Fail(reporter.RefuseWithStatus(E_FAIL, Msg::NoSuchRelationship, id));
+  if (!relation) Fail(RefuseRequest(E_FAIL, Message(Msg::NoSuchRelationship, id)));
   RequireKnownTimeReference(reporter, FindRelatedLayer(call.server, relation), parameters.timeReferenceUnknownClient);
 }
 
@@ -96,7 +88,7 @@ ServiceData QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsR
   const auto read = [&](const GraphicFeatureLayer& source) {
     const RelateInfo* relation = FindRelateInfo(source, request.relationshipId);
     const GraphicFeatureLayer& related = FindRelatedLayer(service, relation);
-    query.outFields = ExpandOutFields(related, request.returnGeometry, query.outFields);
+    query.outFields = GetSubFieldsList(related, query.outFields, request.returnGeometry);
     query.options.maxRecordCount = GetMaxRecordCount(service);
     return CreateRelatedRecordsData(service, related, QueryRelatedObjects(source, *relation, related, query),
                                     {query.options.shapes, request.groupBySourceOIDs, query.returnCountOnly}, options);

@@ -176,7 +176,9 @@ TEST_F(RelatedRecords, BadRequestsAreNamed) {
   Fill();
   TestService service(db, Options());
   const auto errorOf = [&](std::string_view input, std::string_view format = "json") {
-    return service.Ask("layers/0", "queryRelatedRecords", input, format).Error();
+    const Answer answer = service.Ask("layers/0", "queryRelatedRecords", input, format);
+    EXPECT_EQ(answer.status, 400) << input;
+    return answer.Error();
   };
   EXPECT_EQ(errorOf(R"({"objectIds": "1"})"), "Invalid relationshipId.");
   EXPECT_EQ(errorOf(R"({"objectIds": "1", "relationshipId": 9})"), "Relationship id 9 does not exist.");
