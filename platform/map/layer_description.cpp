@@ -102,8 +102,9 @@ ComPtr<IJSONArray> Indexes(const TableInfo& table, const MapFields& shown) {
     const ComPtr<IJSONObject> entry = MakeJSONObject();
     entry->Put(c_name, index.name);
     entry->Put("fields", Join(fields, ","));
-    entry->Put("isUnique", index.unique);
     entry->Put("isAscending", index.ascending);
+    entry->Put("isUnique", index.unique);
+    entry->Put(c_description, "");
     indexes->Put(entry);
   }
   return indexes;
