@@ -19,17 +19,31 @@ String EscapeHtml(std::string_view text) {
 
 bool IsShown(const Field& field) { return CellKindOf(field.type) != Cell::Blob; }
 
+// The name of a code, which may hang on the row's subtype, and of the subtype itself. Empty for any other value.
+String NameOfCode(const TableInfo& table, IRow* row, const Field& field, const Variant& value) {
+  const Variant code = table.subtypeField < 0 ? Variant() : row->GetValue(table.subtypeField);
+  const Subtype* subtype = code.IsInteger() ? table.FindSubtype(static_cast<int32_t>(code.Integer())) : nullptr;
+  const int position = table.fields.Find(field.name);
+  if (subtype && position == table.subtypeField) return subtype->name;
+  const DomainPtr domain = subtype ? table.DomainOf(position, subtype->code) : field.domain;
+  const CodedValue* coded = domain ? FindCode(*domain, value) : nullptr;
+  return coded ? coded->name : "";
+}
+
 // People read the name of a code; an address needs the code itself.
-String ValueText(IRow* row, const Field& field, bool isForUrl) {
-  const Variant value = row->GetValue(row->GetFields().Find(field.name));
+String ValueText(const TableInfo& table, IRow* row, const Field& field, bool isForUrl) {
+  const Variant value = row->GetValue(table.fields.Find(field.name));
   if (value.IsNothing()) return {};
-  const CodedValue* code = field.domain && !isForUrl ? FindCode(*field.domain, value) : nullptr;
-  const String plain = code ? code->name : ValueForJSON(value, field.type).AsText();
+  const String name = isForUrl ? "" : NameOfCode(table, row, field, value);
+  const String plain = name.empty() ? ValueForJSON(value, field.type).AsText() : name;
   return isForUrl ? PercentEncode(plain) : EscapeHtml(plain);
 }
 
 // Braces round anything but a published field stay as they are.
-String FillIn(std::string_view content, const Fields& published, IRow* row, bool isForUrl) {
+String FillIn(const LayerView& view, IRow* row, bool isForUrl) {
+  const std::string_view content = view.layer->Definition().popupContent;
+  const Fields& published = view.published;
+  const TableInfoPtr table = view.table->Info();
   String text;
   for (size_t at = 0; at < content.size(); ++at) {
     const size_t end = content[at] == '{' ? content.find('}', at) : content.npos;
@@ -38,18 +52,19 @@ String FillIn(std::string_view content, const Fields& published, IRow* row, bool
       text += content[at];
       continue;
     }
-    text += ValueText(row, published[field], isForUrl);
+    text += ValueText(*table, row, published[field], isForUrl);
     at = end;
   }
   return text;
 }
 
-String TableOfValues(const Fields& published, IRow* row) {
+String TableOfValues(const LayerView& view, IRow* row) {
+  const TableInfoPtr table = view.table->Info();
   String text = "<table>";
-  for (const Field& field : published) {
+  for (const Field& field : view.published) {
     if (!IsShown(field)) continue;
     text += "<tr><th>" + EscapeHtml(field.alias.empty() ? field.name : field.alias) + "</th><td>" +
-            ValueText(row, field, false) + "</td></tr>";
+            ValueText(*table, row, field, false) + "</td></tr>";
   }
   return text + "</table>";
 }
@@ -58,10 +73,10 @@ String PopupOf(const LayerView& view, IRow* row) {
   const String& content = view.layer->Definition().popupContent;
   switch (view.layer->Info().popupType) {
     case LayerInfo::kTextPopup:
-      return content.empty() ? TableOfValues(view.published, row) : FillIn(content, view.published, row, false);
+      return content.empty() ? TableOfValues(view, row) : FillIn(view, row, false);
     case LayerInfo::kUrlPopup:
       if (!StartsWithNoCase(content, "http://") && !StartsWithNoCase(content, "https://")) return {};
-      return FillIn(content, view.published, row, true);
+      return FillIn(view, row, true);
     default:
       return {};
   }

@@ -184,6 +184,23 @@ TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
   EXPECT_EQ(Join(m_server->QueryPopups(0, "", ids), "|"), "|<b>&lt;Old&gt;</b>{secret}||");
 }
 
+TEST(Popups, NameACodeAsTheSubtypeOfItsRowDoes) {
+  TestGeodatabase town;
+  const auto trees = town.Create(Class("trees")
+                                     .SubtypeField("kind")
+                                     .Text("species")
+                                     .Text("state", 9, Codes("states", {{"ok", "Sound"}}))
+                                     .Subtype(1, "Broadleaf", {}, {{"species", Codes("broad", {{"x", "Oak"}})}})
+                                     .Subtype(2, "Conifer", {}, {{"species", Codes("thin", {{"x", "Yew"}})}}));
+  for (const int kind : {1, 2}) Insert(trees, {{"kind", kind}, {"species", "x"}, {"state", "ok"}});
+  const auto server = Make<IMapServer>();
+  server->Load(MapDefinition::Parse(R"({"kelvoMap":1,"database":"test.gpkg","tables":[
+      {"id":0,"source":"trees","popup":{"content":"{kind}: {species}, {state}"}}]})",
+                                    town.Folder().native()));
+  const int32_t ids[] = {1, 2};
+  EXPECT_EQ(Join(server->QueryPopups(0, "", ids), "|"), "Broadleaf: Oak, Sound|Conifer: Yew, Sound");
+}
+
 TEST(SharedDatabases, LendsMapsTheWorkspaceOnlyWhileItLives) {
   TestGeodatabase town;
   town.Create(Class("wells").Integer("kind"));
