@@ -25,6 +25,14 @@ std::vector<DomainPtr> DomainsOf(const TableInfo& info) {
   return domains;
 }
 
+String NameOfCode(const TableInfo& table, int field, const Variant& subtype, const Variant& value) {
+  const Subtype* known = subtype.IsInteger() ? table.FindSubtype(static_cast<int32_t>(subtype.Integer())) : nullptr;
+  if (known && field == table.subtypeField) return known->name;
+  const DomainPtr domain = known ? table.DomainOf(field, known->code) : table.fields[field].domain;
+  const CodedValue* coded = domain && !value.IsNothing() ? FindCode(*domain, value) : nullptr;
+  return coded ? coded->name : "";
+}
+
 bool SameDomain(const Domain& a, const Domain& b) {
   const auto sameCode = [&](const CodedValue& x, const CodedValue& y) {
     return x.name == y.name && SameAs(x.code, y.code, a.fieldType);

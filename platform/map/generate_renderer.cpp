@@ -2,6 +2,7 @@
 
 #include "base/request_errors.h"
 #include "com/error_info.h"
+#include "geodatabase/domains.h"
 #include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
 #include "map/analyses.h"
@@ -15,21 +16,25 @@ constexpr int32_t kMostBreaks = 64;
 
 // Clients match a class against the values that their queries give, so these pass the same hook. Its name is for
 // people, and has dates as the clocks of `zone` show them.
-void AddValueClass(std::span<const Field> fields, const RowHook& hook, ITimeReference* zone, const Cell* row,
-                   Renderer* renderer) {
+void AddValueClass(const TableInfo& table, std::span<const Field> fields, const RowHook& hook, ITimeReference* zone,
+                   const Cell* row, Renderer* renderer) {
   std::vector<Cell> cells(row, row + fields.size());
   ThrowIfFailed(hook(cells));
+  Variant subtype;
+  for (size_t i = 0; i < fields.size(); ++i) {
+    if (table.fields.Find(fields[i].name) == table.subtypeField) subtype = CellToVariant(cells[i], fields[i].type);
+  }
   std::vector<String> values, labels;
   for (size_t i = 0; i < fields.size(); ++i) {
     const Field& field = fields[i];
     Variant value = CellToVariant(cells[i], field.type);
     values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
-    const CodedValue* code = field.domain && !value.IsNothing() ? FindCode(*field.domain, value) : nullptr;
+    const String name = NameOfCode(table, table.fields.Find(field.name), subtype, value);
     if (Date local = 0; zone && cells[i].kind == Cell::Date) {
       ThrowIfFailed(zone->FromUtc(ToDate(cells[i].i), &local));
       value = Variant::FromDate(local);
     }
-    labels.push_back(code ? code->name : value.IsNothing() ? values.back() : value.AsText());
+    labels.push_back(!name.empty() ? name : value.IsNothing() ? values.back() : value.AsText());
   }
   renderer->classes.push_back({.value = Join(values, renderer->delimiter),
                                .label = Join(labels, renderer->delimiter),
@@ -54,7 +59,8 @@ Renderer ClassifyByValue(const ChosenRows& rows, IJSONObject* definition) {
 
   const ComPtr<ICursor> cursor = rows.view.table->Analyse(analysis, rows.filter->Value());
   const RowHook hook = MakeResultHook(rows.view, fields);
-  ForEachRow(*cursor, [&](const Cell* row) { AddValueClass(fields, hook, rows.view.zone, row, &renderer); });
+  const TableInfoPtr table = rows.view.table->Info();
+  ForEachRow(*cursor, [&](const Cell* row) { AddValueClass(*table, fields, hook, rows.view.zone, row, &renderer); });
   if (std::ssize(renderer.classes) > rows.limit)
     Fail(E_INVALIDARG, Format("The fields have more than %d different values.", rows.limit));
   return renderer;

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "base/url_text.h"
+#include "geodatabase/domains.h"
 #include "geodatabase/json_requests.h"
 #include "map/layer_view.h"
 
@@ -19,22 +20,13 @@ String EscapeHtml(std::string_view text) {
 
 bool IsShown(const Field& field) { return CellKindOf(field.type) != Cell::Blob; }
 
-// The name of a code, which may hang on the row's subtype, and of the subtype itself. Empty for any other value.
-String NameOfCode(const TableInfo& table, IRow* row, const Field& field, const Variant& value) {
-  const Variant code = table.subtypeField < 0 ? Variant() : row->GetValue(table.subtypeField);
-  const Subtype* subtype = code.IsInteger() ? table.FindSubtype(static_cast<int32_t>(code.Integer())) : nullptr;
-  const int position = table.fields.Find(field.name);
-  if (subtype && position == table.subtypeField) return subtype->name;
-  const DomainPtr domain = subtype ? table.DomainOf(position, subtype->code) : field.domain;
-  const CodedValue* coded = domain ? FindCode(*domain, value) : nullptr;
-  return coded ? coded->name : "";
-}
-
 // People read the name of a code; an address needs the code itself.
 String ValueText(const TableInfo& table, IRow* row, const Field& field, bool isForUrl) {
-  const Variant value = row->GetValue(table.fields.Find(field.name));
+  const int position = table.fields.Find(field.name);
+  const Variant value = row->GetValue(position);
   if (value.IsNothing()) return {};
-  const String name = isForUrl ? "" : NameOfCode(table, row, field, value);
+  const Variant subtype = table.subtypeField < 0 ? Variant() : row->GetValue(table.subtypeField);
+  const String name = isForUrl ? "" : NameOfCode(table, position, subtype, value);
   const String plain = name.empty() ? ValueForJSON(value, field.type).AsText() : name;
   return isForUrl ? PercentEncode(plain) : EscapeHtml(plain);
 }

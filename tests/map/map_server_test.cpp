@@ -184,7 +184,7 @@ TEST_F(MapService, KeepsUsersToTheirOwnRowsAndEscapesPopups) {
   EXPECT_EQ(Join(m_server->QueryPopups(0, "", ids), "|"), "|<b>&lt;Old&gt;</b>{secret}||");
 }
 
-TEST(Popups, NameACodeAsTheSubtypeOfItsRowDoes) {
+TEST(Codes, HaveTheirNamesByTheSubtypeOfTheRow) {
   TestGeodatabase town;
   const auto trees = town.Create(Class("trees")
                                      .SubtypeField("kind")
@@ -199,6 +199,9 @@ TEST(Popups, NameACodeAsTheSubtypeOfItsRowDoes) {
                                     town.Folder().native()));
   const int32_t ids[] = {1, 2};
   EXPECT_EQ(Join(server->QueryPopups(0, "", ids), "|"), "Broadleaf: Oak, Sound|Conifer: Yew, Sound");
+  RendererParameters parameters;
+  kRendererParameters.Read(R"({"classificationDef":{"type":"uniqueValues","fields":["kind","species"]}})", &parameters);
+  EXPECT_THAT(AnswerRenderer(server, {0}, parameters), HasSubstr(R"("value":"2,x","label":"Conifer,Yew")"));
 }
 
 TEST(SharedDatabases, LendsMapsTheWorkspaceOnlyWhileItLives) {
