@@ -7,6 +7,7 @@
 #include "geodatabase/each_row.h"
 #include "geometry/stored.h"
 #include "json/vocabulary.h"
+#include "map/client_filter.h"
 #include "sql/expression.h"
 
 namespace kelvo {
@@ -60,7 +61,8 @@ std::vector<ComPtr<IJSONObject>> ReadElements(IJSONArray* list, std::string_view
 std::vector<const Field*> ReadFieldList(const LayerView& view, std::string_view list) {
   std::vector<const Field*> fields;
   if (Trim(list).empty()) return fields;
-  for (const SelectItem& item : ParseFieldList(list, view.published)) {
+  const auto names = QuoteFieldNames(list, view.published);
+  for (const SelectItem& item : ParseFieldList(names ? Join(*names, ",") : list, view.published)) {
     const int position = item.expression->PlainField();
     if (position < 0) Fail(E_INVALID_SQL, Format("'%s' is not a field.", item.name));
     if (CellKindOf(view.published[position].type) != Cell::Blob) fields.push_back(&view.published[position]);
@@ -109,7 +111,7 @@ void AddMeasure(const LayerView& view, IJSONObject* element, Measure measure, Pl
 
 String WritePlanned(const ChosenRows& rows, const PageParameters& page, Plan plan, ResultFormat format) {
   Analysis& analysis = plan.analysis;
-  analysis.orderBy = CleanOrderBy(page.orderByFields, plan.results);
+  analysis.orderBy = ReadClientOrder(page.orderByFields, plan.results);
   const int64_t pageSize = page.Count() > 0 ? std::min<int64_t>(page.Count(), rows.limit) : rows.limit;
   analysis.offset = page.Offset();
   // One row more tells that the page is not the last.
@@ -191,7 +193,7 @@ Measure ReadWindow(const LayerView& view, IJSONObject* element) {
   for (const Field* field : ReadFieldList(view, MemberText(element, "partitionBy")))
     partition.push_back(QuoteName(field->name));
   measure.partitionBy = Join(partition, ",");
-  measure.orderBy = CleanOrderBy(MemberText(element, "orderBy"), view.published);
+  measure.orderBy = ReadClientOrder(MemberText(element, "orderBy"), view.published);
   return measure;
 }
 

@@ -39,15 +39,24 @@ void ReadTextSearch(const ClientScope& scope, TextSearch* search) {
     Fail(RefuseParameter(E_PARAMETER_VALUE, "fullText"));
 }
 
-// Names as clients list them need no quotes, whatever they hold. False when one of them is no field.
-bool QuoteFieldNames(std::string_view list, const Fields& fields, std::vector<String>* columns) {
-  for (const String& name : SplitFieldList(list)) {
-    const auto isNamed = [&](const Field& field) { return EqualNoCase(field.name, name); };
-    const auto field = std::ranges::find_if(fields, isNamed);
-    if (field == fields.end()) return false;
-    columns->push_back(QuoteName(field->name));
+const Field* FindNamed(const Fields& fields, std::string_view name) {
+  const auto isNamed = [&](const Field& field) { return EqualNoCase(field.name, name); };
+  const auto field = std::ranges::find_if(fields, isNamed);
+  return field == fields.end() ? nullptr : &*field;
+}
+
+// Where a name is that of a field as it stands.
+String QuoteOrderNames(std::string_view order, const Fields& fields) {
+  std::vector<String> items = Split(order, ",", false, false);
+  for (String& item : items) {
+    std::string_view name = Trim(item), direction;
+    for (const std::string_view word : {" ASC", " DESC"}) {
+      if (EndsWithNoCase(name, word)) direction = word;
+    }
+    name = Trim(name.substr(0, name.size() - direction.size()));
+    if (FindNamed(fields, name)) item = QuoteName(name).append(direction);
   }
-  return !columns->empty();
+  return Join(items, ",");
 }
 
 std::vector<String> QuoteSelectItems(std::string_view list, const ClientScope& scope) {
@@ -65,7 +74,9 @@ String ReadSubFields(const ClientScope& scope, std::string_view list) {
   list = Trim(list);
   if (list.empty() || list == "*") {
     for (const Field& field : scope.published) columns.push_back(QuoteName(field.name));
-  } else if (!QuoteFieldNames(list, scope.published, &columns)) {
+  } else if (auto names = QuoteFieldNames(list, scope.published)) {
+    columns = *std::move(names);
+  } else {
     columns = QuoteSelectItems(list, scope);
   }
   // No names at all would mean every column.
@@ -88,7 +99,7 @@ QueryFilter ReadClientFilter(const ClientScope& scope, const Condition& definiti
   filter.dates = scope.dates;
 
   filter.subFields = ReadSubFields(scope, filter.subFields);
-  if (!Trim(filter.orderBy).empty()) filter.orderBy = CleanOrderBy(filter.orderBy, scope.published);
+  if (!Trim(filter.orderBy).empty()) filter.orderBy = ReadClientOrder(filter.orderBy, scope.published);
   const bool hasKeys = !filter.keyField.empty() || !filter.keys.empty();
   if (hasKeys && !FindFieldName(scope.published, &filter.keyField))
     Fail(E_NO_SUCH_FIELD, Format("The field '%s' is not published.", filter.keyField));
@@ -124,6 +135,24 @@ std::vector<String> SplitFieldList(std::string_view list) {
     list.remove_prefix(std::min(comma + 1, list.size()));
   }
   return names;
+}
+
+std::optional<std::vector<String>> QuoteFieldNames(std::string_view list, const Fields& fields) {
+  std::vector<String> names = SplitFieldList(list);
+  for (String& name : names) {
+    const Field* field = FindNamed(fields, name);
+    if (!field) return std::nullopt;
+    name = QuoteName(field->name);
+  }
+  return names.empty() ? std::nullopt : std::optional(std::move(names));
+}
+
+String ReadClientOrder(std::string_view order, const Fields& fields) {
+  try {
+    return CleanOrderBy(order, fields);
+  } catch (const SqlError&) {
+    return CleanOrderBy(QuoteOrderNames(order, fields), fields);
+  }
 }
 
 }  // namespace kelvo

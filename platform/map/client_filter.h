@@ -29,5 +29,10 @@ Condition ReadClientCondition(const Condition& said, const Fields& published, st
 
 // The names in a list of fields. One that holds a comma stands in double quotes; any other may.
 std::vector<String> SplitFieldList(std::string_view list);
+// The same as SQL takes them, whatever they hold. None when one of them is no field.
+std::optional<std::vector<String>> QuoteFieldNames(std::string_view list, const Fields& fields);
+
+// An order for SQL from fields with or without ASC or DESC, which clients need not put in quotes either.
+String ReadClientOrder(std::string_view order, const Fields& fields);
 
 }  // namespace kelvo

@@ -91,21 +91,6 @@ String ReachOfMentions(const GraphicFeatureLayer& layer, const String& userName,
   return rules.isLasting && !reach.empty() ? "1 = 0" : reach;
 }
 
-// Clients name a field as the layer's description spells it, be it with blanks or as a word of SQL.
-String QuoteOrderNames(std::string_view order, const Fields& fields) {
-  std::vector<String> items = Split(order, ",", false, false);
-  for (String& item : items) {
-    std::string_view name = Trim(item), direction;
-    for (const std::string_view word : {" ASC", " DESC"}) {
-      if (EndsWithNoCase(name, word)) direction = word;
-    }
-    name = Trim(name.substr(0, name.size() - direction.size()));
-    const auto isNamed = [&](const Field& field) { return EqualNoCase(field.name, name); };
-    if (std::any_of(fields.begin(), fields.end(), isNamed)) item = QuoteName(name).append(direction);
-  }
-  return Join(items, ",");
-}
-
 }  // namespace
 
 ComPtr<ICursor> PreparedQuery::Search() const { return table->Search(filter->Value()); }
@@ -155,15 +140,11 @@ ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
 }
 
 String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields) {
-  const Fields& fields = layer.fields.published;
-  for (const String& text : {String(orderByFields), QuoteOrderNames(orderByFields, fields)}) {
-    try {
-      return CleanOrderBy(text, fields);
-    } catch (const SqlError&) {
-      // With its names in quotes it may be read.
-    }
+  try {
+    return ReadClientOrder(orderByFields, layer.fields.published);
+  } catch (const SqlError&) {
+    Fail(RefuseParameter(E_INVALIDARG, "orderByFields"));
   }
-  Fail(RefuseParameter(E_INVALIDARG, "orderByFields"));
 }
 
 bool IsInSubFields(std::string_view subFields, std::string_view name) {

@@ -14,7 +14,8 @@ class RelatedRecords : public ::testing::Test {
  protected:
   void Fill(Registration ofWells = Registration::NotVersioned, Registration ofVisits = Registration::NotVersioned) {
     wells = db.Create(Class("wells").Points().Text("name").Tracked().History(ofWells));
-    visits = db.Create(Class("visits").Integer("well").Text("note").Text("secret").Tracked().History(ofVisits));
+    visits = db.Create(
+        Class("visits").Integer("well").Text("note").Text("secret").Integer("group by").Tracked().History(ofVisits));
     relationship = db.Relate("well_visits", wells, visits, "well")->Id();
     for (const char* name : {"old", "new", "dry", "closed"}) {
       Insert(wells, {{"name", name}, {"shape", Point(111319.49, 0)}, {"creator", *name == 'n' ? "bob" : "ann"}});
@@ -60,7 +61,7 @@ TEST_F(RelatedRecords, AreGroupedOrderedPagedAndCounted) {
   TestService service(db, Options());
   const std::pair<const char*, const char*> cases[] = {
       {R"("outFields": "*")", "1:a,b 2:c,d,e,f"},
-      {R"("orderByFields": "note DESC")", "2:f,e,d,c 1:b,a"},
+      {R"("orderByFields": "group by, note DESC")", "2:f,e,d,c 1:b,a"},
       {R"("definitionExpression": "note > 'd' OR note = 'draft'")", "2:e,f"},
       {R"("resultOffset": 3, "resultRecordCount": 2)", "2:d,e +"},
       {R"("resultOffset": 1, "resultRecordCount": 2)", "1:b 2:c +"},

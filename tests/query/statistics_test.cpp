@@ -66,6 +66,19 @@ TEST_F(StatisticsTest, ComeInTheFormatAskedFor) {
             "true");
 }
 
+TEST_F(StatisticsTest, TakeNamesAsTheFieldsSpellThem) {
+  const auto people = town.Create(Class("people").Text("first name").Integer("order"));
+  for (const char* name : {"Ann", "Bob", "Ann"}) Insert(people, {{"first name", name}, {"order", *name - 'A'}});
+  TestService service(town, {.map = R"({"tables": [{"id": 0, "source": "people"}]})"});
+  const Answer grouped = service.Ask(
+      "layers/0", "query",
+      AllRows(String(kCount) + R"(, "groupByFieldsForStatistics": "first name", "orderByFields": "first name DESC")"));
+  EXPECT_EQ(grouped.At("features/*/attributes/n"), "1,2") << grouped.body;
+  const Answer ranked = service.Ask("layers/0", "queryAnalytic", AllRows(R"("outFields": "order", "orderByFields": "r",
+      "outAnalytics": [{"analyticType": "rowNumber", "name": "r", "orderBy": "order DESC"}])"));
+  EXPECT_EQ(ranked.At("features/*/attributes/order"), "1,0,0") << ranked.body;
+}
+
 TEST_F(StatisticsTest, FillAsManyColumnsAsAResultHas) {
   TestService service(town);
   for (const auto& [count, status] : {std::pair(2000, 200), std::pair(2001, 400)}) {
