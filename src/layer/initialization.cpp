@@ -121,6 +121,15 @@ void RefuseAttachmentTable(const GraphicFeatureLayer& table) {
   Fail(E_FAIL, text);
 }
 
+// Without its attachments a layer is still of use.
+void AttachmentsStep(GraphicFeatureLayer& layer) {
+  try {
+    Step(layer, "InitializeAttachmentInfo", [&] { InitializeAttachmentInfo(layer); });
+  } catch (const HResultError& error) {
+    LogWarning(MethodOf(layer), "%s is served without its attachments. %s", layer.DataSourceTypeAndName(), error.text);
+  }
+}
+
 // Each step builds on those before it.
 void InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
   RendererStep(layer, ChooseTypeField);
@@ -130,8 +139,7 @@ void InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
     LogStep(MethodOf(layer), "Generated Renderer Specific Information for Layer: %s.", layer.name);
   }
   Step(layer, "InitializeTimeMetadata", [&] { InitializeTimeMetadata(layer, init.dateFieldsTimeReference); });
-  // Without its attachments a layer is still of use.
-  Ignore(Guarded([&] { Step(layer, "InitializeAttachmentInfo", [&] { InitializeAttachmentInfo(layer); }); }));
+  AttachmentsStep(layer);
   Step(layer, "InitializeRelateInfos", [&] { InitializeRelateInfos(layer); });
   if (!init.skipEditorTracking) {
     Step(layer, "InitializeEditorTrackingAndAccessControl",

@@ -6,6 +6,7 @@
 #include "layer/versioning.h"
 #include "sql/expression.h"
 #include "support/geodatabase.h"
+#include "support/test_service.h"
 #include "test_layers.h"
 
 namespace orvane::test {
@@ -190,6 +191,15 @@ TEST_F(LayerModel, SupportFollowsFromTheKindOfHistory) {
     EXPECT_EQ(IsAttachmentTableArchived(*table), wanted.archived);
     EXPECT_EQ(facts.startArchivingMoment > 0, wanted.archived);
   }
+}
+
+TEST_F(LayerModel, AttachmentsThatCannotBeReadAreMissedInTheLog) {
+  db.EnableAttachments(db.Create(Class("wells")));
+  db.Sql("ALTER TABLE wells_attachments RENAME COLUMN keywords TO words");
+  const CapturedLog log(2);
+  EXPECT_FALSE(TableOn("wells")->attachments.hasAttachments);
+  EXPECT_THAT(log.Texts(), ElementsAre("Table: wells is served without its attachments. The table 'wells_attachments' "
+                                       "lacks the field 'keywords'."));
 }
 
 TEST_F(LayerModel, RelationshipsNameTheLayerOnTheOtherSide) {
