@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/quoting.h"
 #include "geometry/unreadable_reference.h"
 #include "layer/membership.h"
 #include "layer/versioned_table.h"
