@@ -45,13 +45,17 @@ void WriteTypeDomain(const DomainInfo& info, bool nameOnly, IJSONObject* json) {
   }
 }
 
+// As the rows tell it.
+Variant ValueOfProperty(const GraphicFeatureLayer& layer, std::string_view name, const Variant& value) {
+  const PropertyInfo* info = FindPropertyInfo(layer, name);
+  return info ? ValueForJSON(value, info->type) : value;
+}
+
 void WritePrototype(const GraphicFeatureLayer& layer, const DataObject& prototype, IJSONObject* json) {
   const ComPtr<IJSONObject> attributes = json->AddObject("attributes");
   if (!prototype.properties) return;
-  for (const auto& [name, value] : prototype.properties->Items()) {
-    const PropertyInfo* info = FindPropertyInfo(layer, name);
-    attributes->Put(name, info ? ValueForJSON(value, info->type) : value);
-  }
+  for (const auto& [name, value] : prototype.properties->Items())
+    attributes->Put(name, ValueOfProperty(layer, name, value));
 }
 
 void WriteTemplateList(const GraphicFeatureLayer& layer, const TemplateInfos& infos, IJSONArray* templates) {
@@ -116,10 +120,11 @@ void WriteAttachmentFields(const Described& described, IJSONArray* fields) {
 }
 
 void WriteTypes(const Described& described, IJSONArray* types) {
-  if (described.layer.types.typeIdPropName.empty()) return;
+  const String& idName = described.layer.types.typeIdPropName;
+  if (idName.empty()) return;
   for (const DataObjectType& type : described.layer.types.types) {
     const ComPtr<IJSONObject> json = types->AddObject();
-    json->Put(c_id, type.typeId);
+    json->Put(c_id, ValueOfProperty(described.layer, idName, type.typeId));
     json->Put(c_name, type.name);
     const ComPtr<IJSONObject> domains = json->AddObject("domains");
     for (const auto& [field, info] : type.domains) {

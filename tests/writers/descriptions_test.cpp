@@ -137,6 +137,14 @@ TEST_F(Descriptions, MembersFollowTheLayer) {
 
 TEST_F(Descriptions, AHiddenFieldIsNowhere) { EXPECT_THAT(Describe(kFields)->ToText(), Not(HasSubstr("secret"))); }
 
+TEST_F(Descriptions, TypeIdsReadAsTheirFieldsValuesDo) {
+  Publish({.map = R"({"layers": [{"id": 1, "name": "Wells", "source": "wells", "renderer": {
+              "type": "uniqueValues", "fields": ["dug"], "classes": [{"value": "2024-05-01"}]}}]})"});
+  const ComPtr<IJSONObject> json = Describe(kWells);
+  EXPECT_EQ(JsonAt(json, "types/0/id"), "2024-05-01");
+  EXPECT_EQ(JsonAt(json, "types/0/templates/0/prototype/attributes/dug"), "2024-05-01");
+}
+
 TEST_F(Descriptions, DomainsMayBeOnlyNamed) {
   options.domainNamesOnly = true;
   const ComPtr<IJSONObject> json = Describe(kFields);
