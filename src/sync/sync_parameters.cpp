@@ -81,6 +81,13 @@ void TakeOption(P& p, IJSONObject* options, std::string_view key, auto* value) {
   if (!TakeIfGiven(options, key, value)) OptionsFault(p, Format("%s is unreadable.", key));
 }
 
+// Null for none, which false says too.
+ComPtr<IJSONObject> TakeRegistration(P& p, IJSONObject* options, std::string_view key) {
+  ComPtr<IJSONObject> registration;
+  if (Member<bool>(options, key) != false) TakeOption(p, options, key, &registration);
+  return registration;
+}
+
 void ReadReferenceGenerations(P& p, IJSONObject* options) {
   constexpr char kRefLayerServerGens[] = "refLayerServerGens";
   ComPtr<IJSONArray> list;
@@ -141,13 +148,9 @@ bool ReadReplicaOptions(P& p, std::string_view key) {
   const auto options = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
   if (!options && IsGiven(p.input, key)) OptionsFault(p);
   if (!options) return false;
-  ComPtr<IJSONObject> existing, forServer;
-  // False is none.
-  if (Member<bool>(options, "registerExistingData") != false) TakeOption(p, options, "registerExistingData", &existing);
-  if (Member<bool>(options, "registerReplicaForServer") != false)
-    TakeOption(p, options, "registerReplicaForServer", &forServer);
-  if (existing) ReadRegisterExistingData(p, existing);
-  if (forServer) ReadRegisterForServer(p, forServer);
+  if (const auto existing = TakeRegistration(p, options, "registerExistingData")) ReadRegisterExistingData(p, existing);
+  if (const auto forServer = TakeRegistration(p, options, "registerReplicaForServer"))
+    ReadRegisterForServer(p, forServer);
   TakeOption(p, options, "syncDataOptions", &p.syncDataOptions);
   p.syncDataOptions = std::max<int64_t>(p.syncDataOptions, 0);
   TakeOption(p, options, "returnDurableUrl", &p.returnDurableUrl);
