@@ -150,6 +150,7 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
   const FieldCopy whole = SyncedService(branched).TakeOffline(), perLayer = SyncedService(layered).TakeOffline();
   const FieldCopy ofServer =
       SyncedService(layered).TakeOffline(R"("targetType": "server", "syncDirection": "download")");
+  const FieldCopy withoutFiles = SyncedService(layered).TakeOffline(R"("returnAttachments": false)");
   const Settings strict = {{"invalidLayerSyncDirectionPolicy", "failSyncOperation"}};
   const Settings ignoring = {{"invalidLayerSyncDirectionPolicy", "ignoreLayersWithInvalidSyncDirections"}};
   const char* const sideways = R"("syncLayers": [{"id": 0, "syncDirection": "sideways"}])";
@@ -188,6 +189,11 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
        "must be a list"},
       {whole, R"("edits": [{"id": 9, "features": {"adds": [{"attributes": {"name": "New"}}]}}])", 400, "layer 9"},
       {whole, R"("edits": "[{")", 400, "edits"},
+      {whole, R"("syncDirection": "download", "edits": [{"id": 0, "features": {"adds": [{}]}}])", 400,
+       R"(takes no \"features\" of layer 0)"},
+      {whole, R"("syncDirection": "download", "editsUploadId": "7")", 400, "takes no edits"},
+      {withoutFiles, R"("edits": [{"id": 0, "attachments": {"adds": [{}]}}])", 400,
+       R"(takes no \"attachments\" of layer 0)"},
       {ofServer, R"("syncDirection": "upload")", 400,
        "Replica syncDirection is download, which doesn't support requested syncDirection upload."},
       {perLayer, R"("rollbackOnFailure": true)", 400,

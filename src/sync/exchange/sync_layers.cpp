@@ -102,6 +102,8 @@ void AddLayer(const GraphicFeatureLayer& layer, const Replica& replica, SyncLaye
 
   files.table = layer.attachments.manager->GetTable()->Name();
   files.isAttachmentTable = true;
+  // So that those which are sent are refused, and not lost.
+  if (replica.attachments == AttachmentsSyncDirection::None) files.direction = SyncDirection::Download;
   layers.push_back(std::move(files));
 }
 

@@ -37,6 +37,7 @@ class SynchronizeRequest {
     FindOwnReplica();
     SetupSyncGeoTransformations(m_service, m_replica.description);
     SetOptions();
+    if (!Uploads(m_direction)) CheckNothingIsSent();
     // A job does its work whatever an uploaded request says.
     if (m_parameters.async == true && !m_service.inProcess) return ThrowIfFailed(ProcessAsyncOperation(m_call));
 
@@ -137,6 +138,15 @@ class SynchronizeRequest {
           BoolText(m_options.rollbackOnFailure));
     }
     if (m_options.sendMovedOut) LogTrace(kMethod, "syncRowsMovedOutsideFilter flag is enabled.");
+  }
+
+  // A replica file sends its edits until it hears that they have arrived. A client with a store of its own would take
+  // any answer for that.
+  void CheckNothingIsSent() const {
+    if (m_parameters.edits) CheckUploadedEdits(m_options.layers, m_parameters.edits);
+    if (m_parameters.editsUploadId.empty() || m_parameters.editsUploadIsGeodatabase) return;
+    Fail(m_reporter.RefuseWithStatus(400, "This synchronisation takes no edits, as its syncDirection is %s.",
+                                     RestText(m_direction)));
   }
 
   void PrepareUpload(const ResultFiles& files) {
