@@ -69,6 +69,8 @@ bool ReadEditsUploadId(P& p, std::string_view key) {
   String format;
   Take(p.input, kEditsUploadFormat, &format);
   const bool isRead = Take(p.input, key, &p.editsUploadId);
+  if (!p.editsUploadId.empty() && p.edits && p.edits->Count() > 0)
+    Fault(p, "edits and editsUploadId cannot be given together");
   p.editsUploadIsGeodatabase = !p.editsUploadId.empty() && EqualNoCase(format, c_SqLite);
   return isRead;
 }

@@ -192,6 +192,7 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
       {whole, R"("syncDirection": "download", "edits": [{"id": 0, "features": {"adds": [{}]}}])", 400,
        R"(takes no \"features\" of layer 0)"},
       {whole, R"("syncDirection": "download", "editsUploadId": "7")", 400, "takes no edits"},
+      {whole, R"("edits": [{"id": 0}], "editsUploadId": "7")", 400, "cannot be given together"},
       {withoutFiles, R"("edits": [{"id": 0, "attachments": {"adds": [{}]}}])", 400,
        R"(takes no \"attachments\" of layer 0)"},
       {ofServer, R"("syncDirection": "upload")", 400,
