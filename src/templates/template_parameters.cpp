@@ -88,7 +88,10 @@ RequestedTemplate PopulateFromJSON(const SharedTemplateManager& manager, IJSONOb
     Fail(RefuseRequest(E_FAIL, Message(Msg::InvalidGuid, EncodeMarkup(*text))));
   }
   row.name = ReadMember<String>(json, c_name);
-  if (const auto tool = Member<String>(json, kDefaultTool)) row.defaultTool = GuidOf(*tool).value_or(kNullGuid);
+  if (const auto tool = ReadMember<String>(json, kDefaultTool)) {
+    if (!GuidOf(*tool) && IsGiven(json, kDefaultTool)) FailForValue(json, kDefaultTool);
+    row.defaultTool = GuidOf(*tool).value_or(kNullGuid);
+  }
   row.type = ReadWord<TemplateType>(json, c_type, templateTypes);
   read.layerId = ReadMember<int32_t>(json, c_layerId);
   if (read.layerId) row.dataset = manager.DatasetOf(*read.layerId);

@@ -122,6 +122,7 @@ TEST_F(Templates, ARefusedRequestStoresNothing) {
       {Template('F', R"("type": "line")"), "Parameter value type = line is invalid."},
       {Template('F', R"("visible": "perhaps")"), "Parameter value visible = perhaps is invalid."},
       {Template('F', R"("thumbnail": "no picture!")"), "Parameter value thumbnail"},
+      {Template('F', R"("defaultTool": "pencil")"), "Parameter value defaultTool = pencil is invalid."},
       {Template('F', R"("layerId": 99)"), "does not belong to any layer"},
       {Template('F', R"("tags": "<script>")"), "untrusted html content detected in field: 'tags'"},
       {Template('F', R"("definition": {"attributes": {"name": "<script>"}})"), "detected in field: 'name'"},
