@@ -28,8 +28,9 @@ constexpr ParameterKey<P> kTransportKey = {c_transportType,
                                            Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>};
 
 constexpr std::array<ParameterKey<P>, 0> kNoKeys = {};
-constexpr ParameterKey<P> kHashesKeys[] = {kHashesKey};
-constexpr ParameterKey<P> kQueryKeys[] = {kHashesKey, kTransportKey};
+// Clients know the list of hashes by both names.
+constexpr ParameterKey<P> kHashesKeys[] = {kHashesKey, kAssetsKey};
+constexpr ParameterKey<P> kQueryKeys[] = {kHashesKey, kAssetsKey, kTransportKey};
 constexpr ParameterKey<P> kConvertKeys[] = {kAssetsKey, kTransportKey, {"targetFormat", Plain<&P::targetFormat>}};
 constexpr ParameterKey<P> kUploadKeys[] = {kAssetsKey};
 constexpr ParameterKey<P> kCleanupKeys[] = {

@@ -15,7 +15,7 @@ namespace orvane {
 class GraphicFeatureLayer;
 
 struct AssetParameters : RequestParameters {
-  // Of the key "assets" or "assetHashes", as the operation has it.
+  // Of the key "assets" or "assetHashes".
   ComPtr<IJSONArray> assets;
   TransportType transportType = TransportType::Url;
   String targetFormat;

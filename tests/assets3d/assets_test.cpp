@@ -43,6 +43,7 @@ TEST_F(Assets, ComeAsBytesAsBase64OrByAddress) {
   EXPECT_EQ(JsonAt(bytes.properties, "Content-Disposition: attachment;filename="), '"' + hash + ".obj\"");
   EXPECT_EQ(Fetch(kTent, "JSON").At("assetData"), EncodeBase64(kTent));
 
+  EXPECT_EQ(Ask("hasAssets", Format(R"({"assets": ["%s"]})", hash)).At("assetHashes/0"), hash);
   const String list = Format(R"("assetHashes": ["%s", "' OR 1=1 --", "%s"])", hash, hash);
   EXPECT_THAT(Ask("queryAssets", "{" + list + "}").At("assets/*/assetURL"),
               ::testing::AllOf(StartsWith("http://localhost/"), EndsWith("/Orvane/0/assets/" + hash),
