@@ -40,22 +40,19 @@ void ForEachLayer(const Conversion& conversion, const Work<void(const ExportedLa
   }
 }
 
-namespace {
-
-void Warn(const ExportedLayer& layer, int64_t count, const String& loss, Converted& result) {
-  if (count == 0) return;
-  result.warnings.push_back(Format("%s: in %d of its rows %s.", layer.layer->DataSourceTypeAndName(), count, loss));
+void Warn(const ExportedLayer& layer, std::string_view loss, Converted& result) {
+  result.warnings.push_back(Format("%s: %s.", layer.layer->DataSourceTypeAndName(), loss));
   LogWarning("FormatConverter::Convert", result.warnings.back());
 }
 
-}  // namespace
-
 void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted& result) {
-  Warn(layer, count, Format("a text was too long for the format %s and was cut", conversion.format), result);
+  if (count == 0) return;
+  Warn(layer, Format("in %d of its rows a text was too long for the format %s and was cut", count, conversion.format),
+       result);
 }
 
 void WarnOfInfiniteNumbers(const ExportedLayer& layer, int64_t count, Converted& result) {
-  Warn(layer, count, "an infinite number became null", result);
+  if (count > 0) Warn(layer, Format("in %d of its rows an infinite number became null", count), result);
 }
 
 }  // namespace orvane

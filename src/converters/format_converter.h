@@ -25,7 +25,9 @@ std::vector<String> BuildUniqueOutputNames(const Conversion& conversion);
 // Up to the first failure, whose words then name the layer.
 void ForEachLayer(const Conversion& conversion, const Work<void(const ExportedLayer& layer, size_t place)>& work);
 
-// Both tell the client and the log, unless `count` is 0.
+// Tells the client and the log what the format could not hold.
+void Warn(const ExportedLayer& layer, std::string_view loss, Converted& result);
+// The same, unless `count` is 0.
 void WarnOfCutTexts(const Conversion& conversion, const ExportedLayer& layer, int64_t count, Converted& result);
 void WarnOfInfiniteNumbers(const ExportedLayer& layer, int64_t count, Converted& result);
 

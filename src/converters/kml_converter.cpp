@@ -32,16 +32,17 @@ Converted ConvertToKML(const Conversion& conversion) {
   }
   const bool isSeveral = conversion.layers.size() > 1;
   const path folder = CreateOutputFolder(conversion, "_opx_Kml_");
-  path file;
+  Converted result;
   ForEachLayer(conversion, [&](const ExportedLayer& layer, size_t) {
-    if (layer.layer->IsTable()) return;
+    if (layer.layer->IsTable()) return Warn(layer, "KML holds no tables, so it was left out", result);
     String name = FitFileName(layer.layer->name);
     // Clients know these names with their blank.
     if (isSeveral) name += Format("_ %d", layer.layer->id);
-    file = folder / (name + ".kmz");
-    ExportLayer(layer, file);
+    result.file = folder / (name + ".kmz");
+    ExportLayer(layer, result.file);
   });
-  return {.file = isSeveral ? ZipFolder(folder) : file};
+  if (isSeveral) result.file = ZipFolder(folder);
+  return result;
 }
 
 }  // namespace orvane

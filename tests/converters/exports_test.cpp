@@ -19,10 +19,13 @@ TEST(Export, HoldsOnlyWhatTheCallerCouldQuery) {
   const WellField data;
   ExportService service(data, WellField::kMap, OnlyOwnRows());
   for (const std::string_view format : kExportFormats) {
-    const path file = service.Export(format, R"("layers": "0,3", "geometry": "0,0,10,10", "returnAttachments": true)");
+    const Answer answer =
+        service.AskExport(format, R"("layers": "0,3", "geometry": "0,0,10,10", "returnAttachments": true)");
+    const path file = service.FileOf(answer);
     const String all = Join(format == "excel" ? ReadWorkbook(file) : ReadBack(file, "*"), "\n");
     EXPECT_THAT(all, HasSubstr("Near")) << format;
     EXPECT_EQ(all.find("at Near") != all.npos, format != "kml") << all;
+    EXPECT_EQ(answer.At("warnings/0").find("no tables") != all.npos, format == "kml") << answer.body;
     for (const char* kept : {"secret", "hush", "Other", "Unshown", "Far", "nowhere", ".png"}) {
       EXPECT_THAT(all, Not(HasSubstr(kept))) << format;
     }
