@@ -155,7 +155,7 @@ void MergePoints(const Ledger& ledger, const Parameters& p, Request& request) {
                                                                            .overrides = p.attributeOverrides,
                                                                            .removeLines = p.removeLines,
                                                                            .preview = !p.updateFeatures});
-  if (!p.updateFeatures) AddPreview(request.server.Map(), merged, request.answer);
+  if (!p.updateFeatures) AddPreview(request.server, merged, request.answer);
 }
 
 constexpr ParcelOperation kOperations[] = {

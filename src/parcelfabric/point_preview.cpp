@@ -3,21 +3,23 @@
 #include "geodatabase/features.pb.h"
 #include "geometry/encoding.h"
 #include "json/vocabulary.h"
-#include "query/service_edits.h"
 #include "sibling/visible_rows.h"
 
 namespace orvane::parcelfabric {
 namespace {
 
-bool IsVisible(IMapServer* map, int32_t layerId, const parcels::ChangedShape& changed) {
-  const VisibleRows rows(map, layerId, nullptr);
-  QueryFilter filter = rows.IdFilter();
-  filter.ids = IdSet{changed.objectId};
-  return changed.table->Count(std::move(filter)) > 0;
+// The first layer that shows the caller this row.
+std::optional<int32_t> FindLayerOf(const SiblingServer& server, const parcels::ChangedShape& changed) {
+  for (const int32_t layerId : server.Tables().LayerIdsOf(changed.table->Name())) {
+    QueryFilter filter = VisibleRows(server.Map(), layerId, nullptr).IdFilter();
+    filter.ids = IdSet{changed.objectId};
+    if (changed.table->Count(std::move(filter)) > 0) return layerId;
+  }
+  return std::nullopt;
 }
 
 void Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer::LayerEdit* edit) {
-  if (layerId >= 0) edit->set_layer_id(layerId);
+  edit->set_layer_id(layerId);
   kelvoPBuffer::LayerHeader* header = edit->mutable_header();
   header->set_has_z(false);
   header->set_has_m(false);
@@ -32,13 +34,11 @@ void Encode(const parcels::ChangedShape& changed, int32_t layerId, kelvoPBuffer:
 
 }  // namespace
 
-void AddPreview(IMapServer* map, const parcels::MergedPoints& merged, IJSONObject* answer) {
-  const auto service = query<IOrvaneReturnServiceEdits>(FindFeatureService(map));
+void AddPreview(const SiblingServer& server, const parcels::MergedPoints& merged, IJSONObject* answer) {
   kelvoPBuffer::LayerEditCollection edits;
   for (const parcels::ChangedShape& changed : merged.shapes) {
-    int32_t layerId = -1;
-    if (service) ThrowIfFailed(service->GetLayerIdOfDataset(changed.table, &layerId));
-    if (layerId < 0 || IsVisible(map, layerId, changed)) Encode(changed, layerId, edits.add_layer_edits());
+    if (const std::optional<int32_t> layerId = FindLayerOf(server, changed))
+      Encode(changed, *layerId, edits.add_layer_edits());
   }
   answer->Put("featuresCollapsed", merged.collapsed);
   answer->Put("geometriesCorrupted", merged.corrupted);

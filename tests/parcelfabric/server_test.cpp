@@ -104,6 +104,16 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
            "sourceField": "owner", "targetLayerId": "%1", "targetField": "creator"}])",
                   land.Layer("tax")),
        E_FIELD_READ_ONLY},
+      {"duplicateParcels",
+       both +
+           Format(R"(, "targetParcelType": "%1", "targetParcelSubtype": -1, "parcelFieldMap": [{"sourceLayerId": "%1",
+           "sourceField": "owner", "targetLayerId": "99", "targetField": "owner"}])",
+                  land.Layer("tax")),
+       E_NOT_FOUND},
+      {"duplicateParcels", both + Format(R"(, "targetParcelType": "%s", "targetParcelSubtype": 7)", land.Layer("tax")),
+       E_INVALIDARG},
+      {"changeParcelType", both + Format(R"(, "targetParcelType": "%s", "targetParcelSubtype": 7)", land.Layer("tax")),
+       E_INVALIDARG},
       // None of these typing errors may count as "none".
       {"merge", Merging(R"("record": "{1234}")"), E_INVALIDARG},
       {"merge", Merging(R"("mergeInto": "west")"), E_PARAMETER_VALUE},
@@ -245,6 +255,18 @@ TEST_F(ParcelServer, APreviewKeepsNothing) {
   EXPECT_EQ(land.EverythingNow(), before);
 }
 
+// "LAYER/OBJECT to XMAX" for each new shape.
+std::vector<String> ChangesIn(const Answer& preview) {
+  kelvoPBuffer::LayerEditCollection edits;
+  EXPECT_TRUE(edits.ParseFromString(DecodeBase64(preview.At("pbfResponse")).value()));
+  std::vector<String> changes;
+  for (const kelvoPBuffer::LayerEdit& edit : edits.layer_edits()) {
+    const Shape shape = DecodeCompact(edit.adds(0).compact_shape());
+    changes.push_back(Format("%d/%d to %g", edit.layer_id(), edit.adds(0).values(0).integer(), shape.Bounds().xMax));
+  }
+  return changes;
+}
+
 TEST_F(ParcelServer, PreviewsAndMergesPoints) {
   const ParcelReference corner = land.At("land_points", 30, 20), better = land.Add("land_points", Point(31, 21));
   const String members = Format(R"("points": ["%s", "%s"], "preservePointGuid": "%s", "locationPointGuid": "%s",
@@ -255,19 +277,24 @@ TEST_F(ParcelServer, PreviewsAndMergesPoints) {
   EXPECT_EQ(KeysOf(preview.json), "featuresCollapsed,geometriesCorrupted,pbfResponse,success");
   EXPECT_EQ(land.EverythingNow(), before);
 
-  kelvoPBuffer::LayerEditCollection edits;
-  ASSERT_TRUE(edits.ParseFromString(DecodeBase64(preview.At("pbfResponse")).value()));
-  std::vector<String> changed;
-  for (const kelvoPBuffer::LayerEdit& edit : edits.layer_edits()) {
-    const Shape shape = DecodeCompact(edit.adds(0).compact_shape());
-    changed.push_back(Format("%d/%d to %g", edit.layer_id(), edit.adds(0).values(0).integer(), shape.Bounds().xMax));
-  }
-  EXPECT_THAT(changed, ::testing::AllOf(SizeIs(4), Contains(land.Layer("tax") + "/2 to 31")));
+  EXPECT_THAT(ChangesIn(preview), ::testing::AllOf(SizeIs(4), Contains(land.Layer("tax") + "/2 to 31")));
 
   EXPECT_EQ(KeysOf(land.Do("mergeParcelPoints", members + "true").json),
             "moment,exceededTransferLimit,serviceEdits,success");
   EXPECT_THAT(land.Now("land_points", "global_id, shape", "Name = 'P7'"),
               ElementsAre(::testing::AllOf(StartsWith(GuidText(corner.id)), HasSubstr("[31,21]"))));
+}
+
+TEST_F(ParcelServer, APreviewShowsOnlyWhatALayerShows) {
+  const ParcelReference corner = land.At("land_points", 30, 20), better = land.Add("land_points", Point(31, 21));
+  land.options.map = R"({"layers": [
+      {"id": 1, "source": "tax", "definition": "RetiredByRecord IS NOT NULL"}, {"id": 2, "source": "tax"},
+      {"id": 3, "source": "tax_lines", "definition": "Direction > 0"},
+      {"id": 90, "type": "Parcel Fabric Layer", "source": "land", "layers": [{"id": 91, "source": "land_records"}]}]})";
+  const Answer preview = land.Do("mergeParcelPoints", Format(R"("points": ["%s", "%s"], "removeLines": false,
+      "updateFeatures": false)",
+                                                             better.id, corner.id));
+  EXPECT_THAT(ChangesIn(preview), ElementsAre("2/2 to 31"));
 }
 
 TEST_F(ParcelServer, SavesAnEditOfMoreRowsThanItLists) {
