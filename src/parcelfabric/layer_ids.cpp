@@ -26,15 +26,12 @@ void ConvertParcels(const ServedTables& tables, Parcels& parcels) {
   for (ParcelReference& parcel : parcels) ConvertLayer(tables, parcel.layer);
 }
 
+// What is no layer stays as it is, for the fabric to refuse.
 void ConvertEntry(const ServedTables& tables, FieldMapEntry& entry) {
-  const auto find = [&](std::string_view layer) {
-    const std::optional<int32_t> id = IdOf(layer);
-    return id ? tables.Find(*id) : nullptr;
-  };
-  ITable *const source = find(entry.sourceLayer), *const target = find(entry.targetLayer);
-  if (!source || !target) return;
-  entry.sourceLayer = source->Name();
-  entry.targetLayer = target->Name();
+  for (String* layer : {&entry.sourceLayer, &entry.targetLayer}) {
+    const std::optional<int32_t> id = IdOf(*layer);
+    if (ITable* const table = id ? tables.Find(*id) : nullptr) *layer = table->Name();
+  }
 }
 
 }  // namespace

@@ -115,21 +115,22 @@ void MoveRetiredLines(const Ledger& ledger, const Features& former, const Fabric
 
 void ChangeSubtype(const Feature& parcel, int32_t subtype) {
   const TableInfoPtr info = parcel.of->table->Info();
+  const Feature model = Draft(*parcel.of, parcel.shape, kNullGuid, {.subtype = subtype});
   if (info->subtypes.empty()) return;
   const String& column = info->fields[info->subtypeField].name;
-  parcel.Put(column, Draft(*parcel.of, parcel.shape, kNullGuid, {.subtype = subtype})[column]);
+  parcel.Put(column, model[column]);
   parcel.Store();
 }
 
-// By the names of the target's fields.
-ComPtr<IPropertySet> MappedValues(const Feature& parcel, const FabricClass& target,
+// By the names of the target's fields. Entries for other classes of the fabric may be among them.
+ComPtr<IPropertySet> MappedValues(const Ledger& ledger, const Feature& parcel, const FabricClass& target,
                                   std::span<const FieldMapEntry> entries) {
   ComPtr<IPropertySet> values;
   ThrowIfFailed(CreatePropertySet(values.Out()));
   for (const FieldMapEntry& entry : entries) {
-    const bool fits = EqualNoCase(entry.sourceLayer, parcel.of->table->Name()) &&
-                      EqualNoCase(entry.targetLayer, target.table->Name());
-    if (fits) ThrowIfFailed(values->SetProperty(entry.targetField, parcel[entry.sourceField]));
+    const FabricClass &from = ledger.Named(entry.sourceLayer), &to = ledger.Named(entry.targetLayer);
+    if (&from == parcel.of && &to == &target)
+      ThrowIfFailed(values->SetProperty(entry.targetField, parcel[entry.sourceField]));
   }
   return values;
 }
@@ -165,7 +166,7 @@ void DuplicateParcels(const Ledger& ledger, const Duplication& how) {
   Features drafts;
   for (const Feature& parcel : parcels) {
     if (parcel.IsSet(kIsSeed)) FailRequest(E_INVALIDARG, "%s is a seed.", parcel.Name());
-    const ComPtr<IPropertySet> values = MappedValues(parcel, target, how.fields);
+    const ComPtr<IPropertySet> values = MappedValues(ledger, parcel, target, how.fields);
     for (int64_t i = 0; i < how.count; ++i) {
       CheckDeadline();
       const Feature& copy = drafts.emplace_back(Draft(target, parcel.shape, how.record, {&parcel, how.subtype}));

@@ -19,7 +19,8 @@ constexpr std::string_view kNotInherited[] = {kCreatedByRecord, kRetiredByRecord
                                               kStatedAreaUnit,  kCalculatedArea,  kMiscloseRatio, kMiscloseDistance};
 
 int32_t ChooseSubtype(const TableInfo& info, const Heritage& heritage) {
-  if (info.subtypes.empty()) return -1;
+  // There 0 stands for none.
+  if (info.subtypes.empty() && heritage.subtype.value_or(0) <= 0) return -1;
   if (heritage.subtype) {
     if (*heritage.subtype < 0 || info.FindSubtype(*heritage.subtype)) return *heritage.subtype;
     FailRequest(E_INVALIDARG, "'%s' has no subtype %d.", info.name, *heritage.subtype);
