@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "host/door/accounts.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -77,6 +78,17 @@ TEST(CompleteDefinition, NamesAServiceAfterItsFileAndRefusesNamesThatLeaveTheirF
   for (const char* name : {"..", "../a", "/a", "a/", "a/b/c", "a\\b", "a\n"}) {
     EXPECT_EQ(Guarded([&] { CompleteDefinition({}, {.name = name, .map = "roads.gpkg"}); }), E_INVALIDARG) << name;
   }
+}
+
+TEST(TellEditors, CountsTheRightsThatAnyServerGives) {
+  const struct {
+    std::vector<ExtensionDefinition> extensions;
+    const char* words;
+  } cases[] = {{{}, "for reading only"},
+               {{{"Orvane", "Query, Sync"}, {"VersionManagementServer", "versionInfos"}}, "for reading only"},
+               {{{"Orvane", "Query"}, {"ParcelFabricServer", "deleteParcels"}}, "may be edited by everybody"}};
+  for (const auto& [extensions, words] : cases)
+    EXPECT_THAT(TellEditors({}, {.name = "land", .map = "land.gpkg", .extensions = extensions}), HasSubstr(words));
 }
 
 }  // namespace

@@ -18,7 +18,16 @@ bool IsOwner(const Account& account, const ServiceDefinition& service) {
 
 const Account kAnonymous;
 
-constexpr const char* kEditingCapabilities[] = {"Create", "Update", "Delete", "Append"};
+// All others let their callers change the data.
+constexpr std::string_view kReadingCapabilities[] = {"Query",        "Extract",        "Uploads",   "Editing",
+                                                     "Sync",         "ChangeTracking", "lockInfos", "versionInfos",
+                                                     "startReading", "stopReading",    "conflicts", "differences"};
+
+bool TakesEdits(const ExtensionDefinition& extension) {
+  return std::ranges::any_of(Split(extension.capabilities.value_or(""), ","), [](const String& word) {
+    return std::ranges::none_of(kReadingCapabilities, [&](std::string_view own) { return EqualNoCase(own, word); });
+  });
+}
 
 const Account& AnonymousAccount(const HostConfiguration& host) {
   const auto listed = std::ranges::find(host.accounts, "", &Account::user);
@@ -56,12 +65,7 @@ void DescribeCaller(const Account& account, const ServiceDefinition& service, IP
 }
 
 String TellEditors(const HostConfiguration& host, const ServiceDefinition& service) {
-  const bool takesEdits = std::ranges::any_of(service.extensions, [](const ExtensionDefinition& extension) {
-    return std::ranges::any_of(kEditingCapabilities, [&](const char* word) {
-      return HasCapability(extension.capabilities.value_or(""), word);
-    });
-  });
-  if (!takesEdits) {
+  if (std::ranges::none_of(service.extensions, TakesEdits)) {
     const std::filesystem::path folder = std::filesystem::absolute(service.map).parent_path();
     const bool isLocked = access(folder.c_str(), W_OK) != 0;
     return Format("%s is for reading only%s.", service.name,
