@@ -16,8 +16,7 @@ constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true, "va
   "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
 
 // An operation that begins otherwise changes something, and must be for editors or holders.
-constexpr char kReadingWords[] =
-    "query get has generateRenderer validateSQL extract versionInfos startReading stopReading";
+constexpr char kReadingWords[] = "query get has generateRenderer validateSQL extract versionInfos";
 
 // "open" offers all that the data allows, "closed" the same to accounts only, "bare" has no capability.
 path WriteConfiguration(const TestGeodatabase& data) {
