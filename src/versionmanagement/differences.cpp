@@ -73,10 +73,12 @@ class DifferenceWriter {
 
   void WriteLayer(int32_t layerId, ITable* table, const VisibleRows& visible, const Span& span) {
     const QueryFilter filter = m_type == ResultType::Features ? visible.Filter() : visible.IdFilter();
+    // A row that an edit took out of the layer has changed too.
+    const Filtering filtering = visible.View().restriction.IsEmpty() ? Filtering::OfResult : Filtering::AsView;
     FeatureJSON features = visible.FeatureWriter(m_writer);
     m_hasLayer = false;
     for (const auto& [kind, key] : kKinds) {
-      WriteRows(layerId, key, *OpenDifferences(table, kind, span.from, span.to, &filter), features);
+      WriteRows(layerId, key, *OpenDifferences(table, kind, span.from, span.to, &filter, filtering), features);
     }
     if (m_hasLayer) m_writer.EndObject();
   }

@@ -144,6 +144,18 @@ TEST_F(VisibleRows, AreThoseThatAQueryShowsWithItsFields) {
   EXPECT_THAT(conflicts.body, Not(HasSubstr("name")));
 }
 
+TEST_F(VisibleRows, MoveBetweenLayersAsADeleteAndAnInsert) {
+  options.map = R"({"layers": [{"id": 0, "name": "Shallow", "source": "wells", "definition": "depth < 15"},
+                               {"id": 1, "name": "Deep", "source": "wells", "definition": "depth > 15"}]})";
+  plan = Editing();
+  SetDepth(plan, 1, 20);
+  EXPECT_EQ(InSession(plan, "differences").body,
+            R"({"differences":[{"layerId":0,"deletes":[1]},{"layerId":1,"inserts":[1]}]})");
+  const Answer features = InSession(plan, "differences", R"(, "resultType": "features")");
+  EXPECT_EQ(features.At("features/0/deletes/*/attributes/depth"), "10");
+  EXPECT_EQ(features.At("features/1/inserts/*/attributes/depth"), "20");
+}
+
 TEST_F(VisibleRows, OfAClassAreSharedOutAmongItsLayers) {
   options.map = R"({"layers": [{"id": 0, "name": "All", "source": "wells"},
                                {"id": 1, "name": "Two", "source": "wells", "definition": "name = 'two'"}]})";
