@@ -76,8 +76,8 @@ void HandleREST_PartialPostOperation(Call& call);
 
 // restoring.cpp
 // Giving up a version's changes of rows is an edit of these rows, so the rules of the feature service hold for it.
-// `table` is the layer's, in the version. E_ACCESSDENIED for a row that the caller may not update, or that would go
-// and that he may not delete; the edit must then be undone.
+// `table` is the layer's, in the version. E_NOT_BRANCH_VERSIONED for one without versions. E_ACCESSDENIED for a row
+// that the caller may not update, or that would go and that he may not delete; the edit must then be undone.
 void RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids);
 
 }  // namespace orvane::versions

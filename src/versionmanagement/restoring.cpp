@@ -1,5 +1,8 @@
 #include "base/caller.h"
 #include "base/errors.h"
+#include "base/request_errors.h"
+#include "geodatabase/history.h"
+#include "geodatabase/table.h"
 #include "geodatabase/versions.h"
 #include "layer/queries.h"
 #include "sibling/edit_rules.h"
@@ -38,6 +41,10 @@ bool MayRestore(int64_t id, const Reach& before, const Reach& after) {
 }  // namespace
 
 void RestoreCallersRows(IMapServer* map, int32_t layerId, ITable* table, const IdSet& ids) {
+  if (!IsVersioned(table->Info()->registration)) {
+    Fail(RefuseRequest(E_NOT_BRANCH_VERSIONED,
+                       Format("%s has no versions: its edits are made for everybody.", table->Name())));
+  }
   const GraphicFeatureLayer* layer = FindServedLayer(map, layerId);
   if (!layer || ids.IsEmpty()) return RestoreRows(table, ids);
 

@@ -131,6 +131,7 @@ TEST_F(Merging, AnAttachmentThatWouldBeLostIsAConflictAndComesBackWithItsRow) {
 }
 
 TEST_F(Merging, ARestoreIsWholeOrNothing) {
+  const int64_t plainLayer = data.Create(Class("plain").Text("name"))->Id() - 1;
   const KnownVersion plan = Editing();
   for (const int id : {1, 2}) SetDepth(plan, id, 20);
   for (const char* unknown : {"99", "2147483647"}) {
@@ -138,6 +139,9 @@ TEST_F(Merging, ARestoreIsWholeOrNothing) {
         Format(R"(, "rows": [{"layerId": 0, "objectIds": [1]}, {"layerId": %s, "objectIds": [1]}])", unknown);
     EXPECT_EQ(InSession(plan, "restoreRows", rows).result, E_NO_SUCH_LAYER);
   }
+  EXPECT_EQ(InSession(plan, "restoreRows", Format(R"(, "rows": [{"layerId": %d, "objectIds": [1]}])", plainLayer))
+                .At("error/message"),
+            "plain has no versions: its edits are made for everybody.");
   EXPECT_EQ(KeysOf(InSession(plan, "restoreRows", R"(, "rows": [])").json), "moment");
   EXPECT_EQ(Depths(plan), "20,20,10");
   Succeeding(InSession(plan, "restoreRows", R"(, "rows": [{"layerId": 0, "objectIds": [1, 3]}])"));
