@@ -59,9 +59,9 @@ void EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const {
 }
 
 int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
-  constexpr int32_t kConflict = 409, kTryAgain = 503;
+  constexpr int32_t kDenied = 403, kConflict = 409, kTryAgain = 503;
   const int32_t status = StatusOfResult(failure);
-  return status == kConflict || status == kTryAgain ? status : otherwise;
+  return status == kDenied || status == kConflict || status == kTryAgain ? status : otherwise;
 }
 
 void CheckTimeReference(const GraphicFeatureLayer& layer, const EditParameters& parameters,

@@ -50,7 +50,7 @@ TEST_F(Rights, ASessionIdIsOfNoUseToAnotherUser) {
         R"(, "saveEdits": false, "moment": 0, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
     EXPECT_EQ(InSession(plan, operation, more).result, E_ACCESSDENIED) << operation;
   }
-  EXPECT_NE(TryEdit(plan, R"("deletes": [2])").status, 200);
+  EXPECT_EQ(TryEdit(plan, R"("deletes": [2])").status, 403);
   EXPECT_EQ(Depths(plan), "20,10,10");
 }
 
