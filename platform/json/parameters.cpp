@@ -43,6 +43,11 @@ bool IsGiven(IJSONObject* input, std::string_view key) {
   return !text.empty() && text != "null";
 }
 
+bool IsFilled(IJSONObject* input, std::string_view key) {
+  const auto list = Member<ComPtr<IJSONArray>>(input, key);
+  return list ? (*list)->Count() > 0 : IsGiven(input, key);
+}
+
 bool Take(IJSONObject* input, std::string_view key, bool* value) {
   if (const auto flag = Member<bool>(input, key)) return Keep(flag, value);
   int64_t number = -1;
@@ -72,6 +77,10 @@ bool Take(IJSONObject* input, std::string_view key, String* value) {
   auto text = Member<String>(input, key);
   if (text && !IsSafeText(*text)) Fail(RefuseParameter(E_FAIL, key));
   return Keep(std::move(text), value);
+}
+
+bool TakeSqlIfGiven(IJSONObject* input, std::string_view key, String* sql) {
+  return input->Get(key, sql) || !IsGiven(input, key);
 }
 
 bool Take(IJSONObject* input, std::string_view key, Guid* value) {

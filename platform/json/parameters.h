@@ -45,6 +45,8 @@ struct RequestParameters {
 
 // Neither absent, null nor an empty text: a form sends all its fields. Its null is the text "null".
 bool IsGiven(IJSONObject* input, std::string_view key);
+// The same, and no empty list either.
+bool IsFilled(IJSONObject* input, std::string_view key);
 
 // Each Take is true when the member is of that kind, else false with the value as it was. Forms and query strings know
 // only texts, so "True" and "0.50" count.
@@ -82,6 +84,12 @@ bool Take(IJSONObject* input, std::string_view key, std::optional<T>* value) {
 template <class T>
 bool TakeIfGiven(IJSONObject* input, std::string_view key, T* value) {
   return Take(input, key, value) || !IsGiven(input, key);
+}
+// SQL is not searched for script.
+bool TakeSqlIfGiven(IJSONObject* input, std::string_view key, String* sql);
+template <class T>
+void TakeOrRefuse(IJSONObject* input, std::string_view key, T* value) {
+  if (!TakeIfGiven(input, key, value)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
 }
 
 // Whether an optional value could be read; if not, its words must not turn up in a later error answer.

@@ -37,9 +37,9 @@ constexpr int kMostColumns = 2000;
 
 // Passed over, a member in another form would give the values of another question.
 String MemberText(IJSONObject* object, std::string_view key) {
-  const std::optional<String> text = Member<String>(object, key);
-  if (!text && IsGiven(object, key)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
-  return text.value_or("");
+  String text;
+  if (!TakeSqlIfGiven(object, key, &text)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+  return text;
 }
 
 String ReadKind(IJSONObject* element, std::string_view key, std::span<const std::string_view> kinds) {
@@ -149,7 +149,7 @@ void AddStatistic(const LayerView& view, IJSONObject* statistic, String kind, Pl
   if (measure.kind == "percentile") {
     measure.value = Member<double>(statistic, "value").value_or(-1);
     if (measure.value < 0 || measure.value > 1) Fail(RefuseParameter(E_PARAMETER_VALUE, "value"));
-    if (!TakeIfGiven(statistic, "discrete", &measure.discrete)) Fail(RefuseParameter(E_PARAMETER_VALUE, "discrete"));
+    TakeOrRefuse(statistic, "discrete", &measure.discrete);
   }
   AddMeasure(view, statistic, std::move(measure), plan);
 }

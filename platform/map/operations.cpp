@@ -64,11 +64,9 @@ AskedLayer ReadDynamicLayer(IJSONObject* input) {
   AskedLayer layer;
   ComPtr<IJSONObject> dynamic;
   // Passed over, a condition would give all rows.
-  const auto read = [&](std::string_view key, String* text) {
-    return dynamic->Get(key, text) || !IsGiven(dynamic, key);
-  };
-  if (!Take(input, "layer", &dynamic) || !Take(dynamic, c_id, &layer.id) || !read("definition", &layer.definition) ||
-      !read(c_gdbVersion, &layer.gdbVersion)) {
+  if (!Take(input, "layer", &dynamic) || !Take(dynamic, c_id, &layer.id) ||
+      !TakeSqlIfGiven(dynamic, "definition", &layer.definition) ||
+      !TakeSqlIfGiven(dynamic, c_gdbVersion, &layer.gdbVersion)) {
     Fail(RefuseParameter(E_PARAMETER_VALUE, "layer"));
   }
   return layer;

@@ -17,23 +17,18 @@ bool ReadUseObjectIdsForAdds(Apply& parameters, std::string_view key) {
   return isRead;
 }
 
-// One member of "applyEditsOptions"; null or nothing is none.
-void ReadOption(IJSONObject* options, std::string_view name, int64_t* value) {
-  if (!TakeIfGiven(options, name, value)) Fail(RefuseParameter(E_PARAMETER_VALUE, name));
-}
-
 bool ReadAllOptions(Apply& parameters, std::string_view key) {
   ComPtr<IJSONObject> options;
   if (!Take(parameters.input, key, &options)) return false;
-  ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
-  ReadOption(options, "editingOptions", &parameters.editingOptions);
+  TakeOrRefuse(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
+  TakeOrRefuse(options, "editingOptions", &parameters.editingOptions);
   return true;
 }
 
 bool ReadNetworkOptions(FeaturesParameters& parameters, std::string_view key) {
   ComPtr<IJSONObject> options;
   if (!Take(parameters.input, key, &options)) return false;
-  ReadOption(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
+  TakeOrRefuse(options, "utilityNetworkOptions", &parameters.utilityNetworkOptions);
   return true;
 }
 

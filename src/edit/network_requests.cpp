@@ -111,7 +111,7 @@ void ReadNetworkEdits(IJSONObject* entry, TableChanges& changes) {
   const GraphicFeatureLayer& layer = *changes.layer;
   ReadList(entry, "divideGroupedObjects", changes.divides);
   ReadList(entry, "combineGroupedObjects", changes.combines);
-  if (IsGiven(entry, kDeleteAssociations) && layer.membership.role != ClassRole::Associations) {
+  if (IsFilled(entry, kDeleteAssociations) && layer.membership.role != ClassRole::Associations) {
     Fail(E_FAIL, Message(Msg::OperationNotSupported, layer.name, kDeleteAssociations));
   }
   ReadList(entry, kDeleteAssociations, changes.associationDeletes);

@@ -26,9 +26,10 @@ ComPtr<IJSONArray> FilledArray(IJSONObject* object, std::string_view key) {
 }
 
 std::vector<String> GlobalIdsIn(IJSONArray* array) {
-  std::vector<String> ids(array->Count());
+  std::vector<String> ids;
   for (int32_t i = 0; i < array->Count(); ++i) {
-    if (!array->Get(i, &ids[i])) Fail(E_INVALIDARG, "Attachments are deleted by their global ids.");
+    if (array->Kind(i) == JSONKind::null) continue;
+    if (!array->Get(i, &ids.emplace_back())) Fail(E_INVALIDARG, "Attachments are deleted by their global ids.");
   }
   return ids;
 }

@@ -24,9 +24,7 @@ bool ReadObjectForm(IJSONObject* object, LayerDefinitions* definitions) {
 // Passed over, a condition would give all rows, and a list of fields all of them.
 bool ReadDefinition(IJSONObject* element, LayerDefinition* definition) {
   std::vector<String> names;
-  definition->where = Member<String>(element, "where").value_or("");
-  if (definition->where.empty() && IsGiven(element, "where")) return false;
-  if (!TakeIfGiven(element, "outFields", &names)) return false;
+  if (!TakeSqlIfGiven(element, "where", &definition->where) || !TakeIfGiven(element, "outFields", &names)) return false;
   if (!names.empty()) definition->outFields = Join(names, ",");
   return true;
 }

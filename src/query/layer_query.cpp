@@ -285,7 +285,7 @@ void HandleREST_DynamicLayerQueryOperation(ServiceCall& call) {
   if (!asked.gdbVersion.empty()) parameters.gdbVersion = asked.gdbVersion;
   const GraphicFeatureLayer& layer = GetDataTable(service, asked.id, kMethod);
   // Unlike a query of the layer, it needs no condition.
-  const String definition = asked.definition.empty() ? "1=1" : asked.definition;
+  const String definition = Trim(asked.definition).empty() ? "1=1" : asked.definition;
   QueryAnswer answer =
       RunQuery({service, reporter, layer, parameters, ResultFormatOf(call.request.format), definition});
   AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);

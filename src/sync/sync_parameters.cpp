@@ -171,11 +171,10 @@ bool ReadLayerQueries(P& p, std::string_view key) {
     if (std::to_string(ParseInteger(layer).value_or(-1)) != layer) return false;
     const auto query = Member<ComPtr<IJSONObject>>(queries, layer);
     // Passed over, it would let in the rows that the client wants left out.
-    if (!query || (IsGiven(*query, "where") && !Member<String>(*query, "where"))) return false;
-    String option;
+    String text;
     bool flag = false;
-    if (!TakeIfGiven(*query, "queryOption", &option) || !TakeIfGiven(*query, "useGeometry", &flag) ||
-        !TakeIfGiven(*query, "includeRelated", &flag)) {
+    if (!query || !TakeSqlIfGiven(*query, "where", &text) || !TakeIfGiven(*query, "queryOption", &text) ||
+        !TakeIfGiven(*query, "useGeometry", &flag) || !TakeIfGiven(*query, "includeRelated", &flag)) {
       return false;
     }
     p.layerQueries.emplace(layer, *query);
@@ -258,7 +257,7 @@ constexpr auto kAllChangesKeys = Joined(kCommonKeys, kChangesKeys);
 ComPtr<IJSONObject> ReadRequest(std::string_view operationInput) {
   const ComPtr<IJSONObject> request = ParseJSON(operationInput);
   String uploadId;
-  if (!TakeIfGiven(request, kRequestUploadId, &uploadId)) Fail(RefuseParameter(E_PARAMETER_VALUE, kRequestUploadId));
+  TakeOrRefuse(request, kRequestUploadId, &uploadId);
   return uploadId.empty() ? request : OpenUploadedJson(uploadId);
 }
 

@@ -77,8 +77,6 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
       {R"("syncModel": "perLayer")", 400, "syncModel: perLayer is not supported with this feature service."},
       {R"("replicaOptions": {"registerReplicaForServer": {}})", 400,
        "Register replica for server is not supported when targetType is not server."},
-      {R"("replicaOptions": {"registerReplicaForServer": {"refLayerServerGens": [{"id": "wells"}]}})", 400,
-       badOptions + "refLayerServerGens is unreadable.."},
       {R"("syncModel": "none", "layers": [])", 400,
        "Invalid argument to start extracting data. Failed to create table descriptions from input JSON. Layer list is "
        "empty."},

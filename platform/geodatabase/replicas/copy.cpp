@@ -18,7 +18,8 @@ namespace {
 constexpr int64_t kManyRows = 100'000;
 
 // Drops the indexes and triggers of a table and gives the SQL that makes them again: after the rows that is far
-// quicker.
+// quicker. A relationship by the global ids of a large table has found them without an index and made a plain one; the
+// unique one that follows serves it too.
 std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEntry& entry) {
   std::vector<String> definitions, drops;
   // Most triggers wait in the batch, and to look for words all that the file has must be searched.
@@ -26,13 +27,18 @@ std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEnt
       !QueryNumber(connection, "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'c'", entry.tableName)) {
     return definitions;
   }
+  const auto isNeedless = [&](std::string_view name) {
+    return std::ranges::any_of(entry.table->indexes, [&](const auto& index) {
+      return index.name == name && !index.unique && index.fields == std::vector{entry.table->globalId};
+    });
+  };
   for (SqliteStatement rows(connection,
                             "SELECT type, name, sql FROM sqlite_master WHERE tbl_name = ? AND type <> 'table' "
                             "AND sql IS NOT NULL ORDER BY rowid",
                             entry.tableName);
        rows.Next();) {
     drops.push_back(Format("DROP %s %s", rows.Text(0), QuoteName(rows.Text(1))));
-    definitions.emplace_back(rows.Text(2));
+    if (!isNeedless(rows.Text(1))) definitions.emplace_back(rows.Text(2));
   }
   connection.Execute(Join(drops, "; "));
   return definitions;
@@ -87,7 +93,8 @@ class Copier {
     // The triggers come after the rows.
     schema::SchemaBatch batch(m_change.Connection());
     for (const Share& share : m_scope.Shares()) {
-      if (share.kind == Share::Kind::Class) m_copies.emplace_back(&share, AddClass(share, DatasetOf(share).layerId));
+      if (share.kind != Share::Kind::Class) continue;
+      m_copies.emplace_back(&share, AddClass(share, DatasetOf(share).layerId, true));
     }
     m_change.Publish();
     AddRelationships();
@@ -124,7 +131,7 @@ class Copier {
     return id;
   }
 
-  int32_t AddClass(const Share& share, int32_t layerId) {
+  int32_t AddClass(const Share& share, int32_t layerId, bool getsRows) {
     TableInfo copy = DescribeCopy(share, m_description.data, m_synchronises);
     copy.name = FreeName(share.name, layerId);
     const bool isSecond = share.name != share.entry->name;
@@ -132,7 +139,7 @@ class Copier {
       Fail(E_INVALIDARG, Format("A replica cannot hold '%s' twice, or under that name.", share.entry->name));
     }
     copy.parent = CopyOfParent(copy.parent);
-    const bool isLarge = m_scope.Open(share, 0)->EstimateCount() >= kManyRows;
+    const bool isLarge = getsRows && m_scope.Open(share, 0)->EstimateCount() >= kManyRows;
     const int32_t id = m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset,
                                          {.hasSpatialIndex = !m_synchronises, .indexesGlobalIds = !isLarge});
     m_change.PublishOnly({id});
@@ -235,7 +242,7 @@ class Copier {
         share.name = share.entry->name;
         share.fields = share.Info().fields;
         share.KeepFields(dataset.fields);
-        classNames.emplace(share.entry->name, m_change.Find(AddClass(share, dataset.layerId))->name);
+        classNames.emplace(share.entry->name, m_change.Find(AddClass(share, dataset.layerId, false))->name);
       }
       const DatasetKind* kind = FindDatasetKind(controller.type);
       if (!kind || !kind->copy) Fail(E_DATASET_TYPE, Format("'%s' cannot be copied.", controller.name));

@@ -27,8 +27,7 @@ DatasetEntryPtr EntryOf(Store& store, std::string_view name) {
 }
 
 template <class Interface>
-ComPtr<Interface> OpenAs(IWorkspace& workspace, std::string_view name) {
-  const DatasetEntryPtr entry = EntryOf(workspace.GetStore(), name);
+ComPtr<Interface> OpenAs(IWorkspace& workspace, const DatasetEntryPtr& entry) {
   ComPtr<Interface> dataset = query<Interface>(workspace.Open(entry));
   if (!dataset) FailType(*entry);
   return dataset;
@@ -67,15 +66,13 @@ ComPtr<IDataset> IWorkspace::Open(const DatasetEntryPtr& entry) {
 ComPtr<ITable> IWorkspace::OpenTable(int32_t id) {
   const DatasetEntryPtr entry = m_store->GetCatalogue()->Find(id);
   if (!entry) Fail(E_NOT_FOUND, Format("There is no dataset with the id %d.", id));
-  ComPtr<ITable> table = query<ITable>(Open(entry));
-  if (!table) FailType(*entry);
-  return table;
+  return OpenAs<ITable>(*this, entry);
 }
 
-ComPtr<ITable> IWorkspace::OpenTable(std::string_view name) { return OpenAs<ITable>(*this, name); }
+ComPtr<ITable> IWorkspace::OpenTable(std::string_view name) { return OpenAs<ITable>(*this, EntryOf(*m_store, name)); }
 
 ComPtr<IRelationshipClass> IWorkspace::OpenRelationshipClass(std::string_view name) {
-  return OpenAs<IRelationshipClass>(*this, name);
+  return OpenAs<IRelationshipClass>(*this, EntryOf(*m_store, name));
 }
 
 ComPtr<IDataset> IWorkspace::OpenDataset(DatasetType type, std::string_view name) {

@@ -124,9 +124,7 @@ class CSVAppender final : public TableAppender {
       m_y = FindCoordinate("latitudeFieldName");
     }
     // Taken for degrees, metres would put the rows at the wrong end of the world.
-    if (!TakeIfGiven(info, "sourceSR", &m_reference)) {
-      Fail(RefuseParameter(E_PARAMETER_VALUE, "sourceSR"));
-    }
+    TakeOrRefuse(info, "sourceSR", &m_reference);
     if (!m_reference) m_reference = FindReference(kWgs84);
   }
 

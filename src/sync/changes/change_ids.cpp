@@ -25,7 +25,7 @@ void ForEachCompareField(IJSONObject* fieldsToCompare,
   if (!fieldsToCompare) return;
   for (const auto& [member, key] : kCompareFieldKeys) {
     std::vector<String> names;
-    if (!TakeIfGiven(fieldsToCompare, member, &names)) Fail(RefuseParameter(E_PARAMETER_VALUE, member));
+    TakeOrRefuse(fieldsToCompare, member, &names);
     for (const String& name : names) visit(member, key, name);
   }
 }

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "module/log.h"
 #include "query/layer_ids.h"
 #include "request/answers.h"
 #include "rest/jobs.h"
@@ -97,9 +96,7 @@ Ranges ReadLayerRanges(const Reporter& reporter, const ZRNSyncRESTParameters& pa
 }  // namespace
 
 void HandleREST_ExtractChanges(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_ExtractChanges";
-  LogTrace(kMethod, "Begin GraphicOrvane.HandleREST_ExtractChanges method.");
-  const Reporter reporter(call, kMethod);
+  const Reporter reporter(call, "GraphicOrvane::HandleREST_ExtractChanges");
   GraphicOrvane& service = call.server;
   ZRNSyncRESTParameters parameters;
   parameters.ReadParameters(kExtractChangesParameters, call.request.input);
@@ -118,7 +115,6 @@ void HandleREST_ExtractChanges(ServiceCall& call) {
     ExtractChanges(service, parameters, ranges, answer);
   }
   AnswerDocument(call.response, answer);
-  LogTrace(kMethod, "End GraphicOrvane.HandleREST_ExtractChanges method.");
 }
 
 }  // namespace orvane

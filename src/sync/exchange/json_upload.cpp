@@ -218,7 +218,7 @@ void WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject*
 
 // What is wrong with the edits of one table; empty for nothing.
 String FlawOfTable(IJSONObject* edits) {
-  if (IsGiven(edits, "deletes")) return "Deletes are listed under \"deleteIds\".";
+  if (IsFilled(edits, "deletes")) return "Deletes are listed under \"deleteIds\".";
   for (const auto& [kind, key] : kEditLists) {
     const auto list = Member<ComPtr<IJSONArray>>(edits, key);
     if (!list && IsGiven(edits, key)) return Format("\"%s\" must be a list.", key);
@@ -242,7 +242,8 @@ String FlawOfLayer(std::span<const SyncLayer> layers, IJSONObject* element) {
   int32_t id = -1;
   if (!element || !Take(element, c_id, &id)) return "Each element needs the \"id\" of a layer.";
   for (const char* key : {c_adds, c_updates, "deletes", "deleteIds"}) {
-    if (IsGiven(element, key)) return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
+    if (IsFilled(element, key))
+      return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
   }
   for (const auto& [key, ofAttachments] : {std::pair(c_features, false), {replica_keys::kAttachments, true}}) {
     const auto edits = Member<ComPtr<IJSONObject>>(element, key);
