@@ -190,7 +190,8 @@ using enum Source;
 constexpr Setting kSettings[] = {
     {"enableZDefaults", "vertices that come without a height get one", &S::enableZDefaults},
     {"zDefaultValue", "that height; 0 unless given", ReadZDefault},
-    {"allowUpdateWithoutMValues", "false: a layer with measures refuses geometry without them", ReadUpdateWithoutM},
+    {"allowUpdateWithoutMValues", "false unless given: updates may leave out the measures of their layer",
+     ReadUpdateWithoutM},
     {"includeTopologyLayer", "serves the map's topology", &S::includeTopologyLayer},
     // Stored configurations spell it so.
     {"suportsMultipleTopologyLayers", "serves all of them, where the map has several",
