@@ -170,7 +170,9 @@ MapDefinition MapDefinition::Parse(std::string_view text, std::string_view folde
   ComPtr<IJSONObject> json;
   if (Failed(GuardedOut(&json, [&] { return ParseWritten(text); }))) Fail(E_FAIL);
   EntryReader document(json, "");
-  if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1) document.Reject("kelvoMap", "must be 1");
+  if (int32_t format = 0; !document.Read("kelvoMap", &format) || format != 1) {
+    document.Reject("kelvoMap", "must be 1, unless this is a host configuration: that has services");
+  }
 
   MapDefinition map;
   ReadTexts(document, &map.info);
