@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <array>
+#include <charconv>
 
 #include "base/request_errors.h"
 #include "com/error_info.h"
@@ -89,6 +91,13 @@ std::vector<double> FindBreaks(const ChosenRows& rows, const Field& field, int32
   return breaks;
 }
 
+// Without the noise of a division: 15.4 and not 15.400000000000002.
+String BreakText(double value) {
+  std::array<char, 32> text;
+  char* const end = std::to_chars(text.begin(), text.end(), value, std::chars_format::general, 15).ptr;
+  return String(text.begin(), end);
+}
+
 Renderer ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition) {
   const Field& field = FindPublishedField(rows.view, Member<String>(definition, "field").value_or(""));
   const String method =
@@ -105,7 +114,7 @@ Renderer ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition) {
     const double from = breaks[i - 1], to = breaks[i];
     if (i > 1 && from == to) continue;
     renderer.classes.push_back(
-        {.label = NumberText(from) + " - " + NumberText(to), .from = from, .to = to, .symbol = DefaultSymbol(i - 1)});
+        {.label = BreakText(from) + " - " + BreakText(to), .from = from, .to = to, .symbol = DefaultSymbol(i - 1)});
   }
   return renderer;
 }

@@ -164,6 +164,9 @@ TEST_F(MapService, AttachmentsAreSeenThroughTheirParentsOnly) {
 TEST_F(MapService, GeneratesRenderers) {
   EXPECT_THAT(Run("generateRenderer", R"({"classificationDef":{"type":"classBreaks","field":"depth","classCount":4}})"),
               HasSubstr(R"({"from":25,"to":30,)"));
+  EXPECT_THAT(
+      Run("generateRenderer", R"({"classificationDef":{"type":"classBreaks","field":"depth","classCount":50}})"),
+      HasSubstr(R"("to":15.600000000000001,"label":"15.2 - 15.6")"));
   EXPECT_THAT(Run("generateRenderer", R"({"classificationDef":{"type":"uniqueValues","fields":["kind","creator"]}})"),
               HasSubstr(R"("value":"1,bo")"));
 }
