@@ -70,7 +70,8 @@ String SoapText() {
 ## SOAP messages
 
 Posted to `/services/<service>/Orvane`. Elements in brackets may be missing; an empty object has its defaults. A list
-has an element for each of its items: `ArrayOfTableEdit` a `TableEdit`, `ArrayOfInt` an `Int`.
+has an element for each of its items: `ArrayOfTableEdit` a `TableEdit`, `ArrayOfInt` an `Int`, and `Properties` a
+`Property` with `Key` and `Value`. The `Format` of `ServiceDataOptions` must be `Native`, `JSON` or `AMF`.
 
 | message | elements |
 |---|---|
