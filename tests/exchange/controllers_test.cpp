@@ -108,6 +108,10 @@ TEST(ControllersOffline, TheOptionsSayHowMuchOfANetworkIsTaken) {
                          "SELECT json ->> 'name', json ->> '$.systemLayers.rulesTableId' FROM kelvo_service_items "
                          "WHERE id IN (4, 500001) ORDER BY id"),
               ElementsAre("water|500003", "water_associations|null"));
+  // Rows that are added to an empty table later are found by their place.
+  const path extract = service.FileOf(TakeOffline(service, "0,4", kSubset | kSystemTables, R"(, "syncModel": "none")"));
+  EXPECT_THAT(RowsOfFile(extract, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'pipes'"),
+              Contains("rtree_pipes_shape_insert"));
 }
 
 const Settings kClosedToOthers = {{"enableOwnershipBasedAccessControl", "true"},

@@ -102,6 +102,7 @@ class Copier {
     batch.Flush();
     m_change.Publish();
     CopyControllers();
+    batch.Flush();
     m_change.Commit();
     for (ReplicaDataset& dataset : m_result.description.datasets) dataset.where.clear();
     return std::move(m_result);
