@@ -19,6 +19,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds kLookInterval{20};
+constexpr std::chrono::seconds kLongestRest{5};
 
 // Half of the files that the process may open stay for databases and uploads.
 size_t AffordableConnections() {
@@ -95,6 +96,8 @@ void Listener::SeeClientsOff(std::chrono::milliseconds grace) {
       }
     }
   } while (!m_clientLeft.wait_for(lock, kLookInterval, [&] { return m_clients.empty(); }));
+  m_clientCame.notify_all();
+  m_clientLeft.wait(lock, [&] { return m_threads.empty(); });
 }
 
 void Listener::AcceptAll() {
@@ -119,9 +122,14 @@ void Listener::Admit(int socket) {
   }
   const auto client = m_clients.emplace(m_clients.end());
   client->socket = socket;
+  m_unserved.push_back(client);
+  if (m_unserved.size() <= m_resting) return m_clientCame.notify_one();
+  const auto thread = m_threads.emplace(m_threads.end());
   try {
-    client->thread = std::thread(&Listener::Run, this, client);
+    *thread = std::thread(&Listener::ServeClients, this, thread);
   } catch (const std::exception&) {
+    m_threads.erase(thread);
+    m_unserved.pop_back();
     close(socket);
     m_clients.erase(client);
     MakeRoom();
@@ -145,21 +153,36 @@ bool Listener::MakeRoom() {
   return true;
 }
 
-void Listener::Run(std::list<Client>::iterator client) {
-  Ignore(Guarded([&] { m_serve(client->socket, *client); }));
-  std::lock_guard lock(m_mutex);
-  close(client->socket);
-  m_finished.splice(m_finished.end(), m_clients, client);
+void Listener::ServeClients(std::list<std::thread>::iterator self) {
+  std::unique_lock lock(m_mutex);
+  while (AwaitClient(lock)) {
+    const auto client = m_unserved.front();
+    m_unserved.pop_front();
+    lock.unlock();
+    Ignore(Guarded([&] { m_serve(client->socket, *client); }));
+    lock.lock();
+    close(client->socket);
+    m_clients.erase(client);
+    m_clientLeft.notify_all();
+  }
+  m_finished.splice(m_finished.end(), m_threads, self);
   m_clientLeft.notify_all();
 }
 
+bool Listener::AwaitClient(std::unique_lock<std::mutex>& lock) {
+  ++m_resting;
+  const bool came = m_clientCame.wait_for(lock, kLongestRest, [&] { return !m_unserved.empty() || m_stopping; });
+  --m_resting;
+  return came && !m_unserved.empty();
+}
+
 void Listener::JoinFinished() {
-  std::list<Client> finished;
+  std::list<std::thread> finished;
   {
     std::lock_guard lock(m_mutex);
     finished.swap(m_finished);
   }
-  for (Client& client : finished) client.thread.join();
+  for (std::thread& thread : finished) thread.join();
 }
 
 }  // namespace kelvo

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -14,7 +15,8 @@
 namespace kelvo {
 
 // Accepts connections and gives each a thread. A thread that waits for its client sleeps in the kernel, so idle
-// connections cost a little memory and hold up nobody.
+// connections cost a little memory and hold up nobody. One whose client has left takes the next: a new thread starts
+// with cold memory.
 class Listener {
  public:
   // What a connection's thread tells about itself.
@@ -49,14 +51,14 @@ class Listener {
     bool isLeaving = false;
     // Known only while stopping.
     std::chrono::steady_clock::time_point lastSeenWorking;
-    std::thread thread;
   };
 
   void AcceptAll();
   void Admit(int socket);
   bool MakeRoom();
   void SeeClientsOff(std::chrono::milliseconds grace);
-  void Run(std::list<Client>::iterator client);
+  void ServeClients(std::list<std::thread>::iterator self);
+  bool AwaitClient(std::unique_lock<std::mutex>& lock);
   void JoinFinished();
 
   const int m_socket;
@@ -65,9 +67,11 @@ class Listener {
   Serve m_serve;
   std::atomic<bool> m_stopping{false};
   std::mutex m_mutex;
-  std::condition_variable m_clientLeft;
+  std::condition_variable m_clientCame, m_clientLeft;
   std::list<Client> m_clients;
-  std::list<Client> m_finished;
+  std::deque<std::list<Client>::iterator> m_unserved;  // Those whose thread has yet to begin.
+  std::list<std::thread> m_threads, m_finished;
+  size_t m_resting = 0;  // Threads without a client.
   std::thread m_acceptor;
 };
 
