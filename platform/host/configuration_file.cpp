@@ -1,7 +1,6 @@
 #include "base/files.h"
 #include "base/sqlite.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/configuration.h"
 #include "host/service_environment.h"
 #include "json/entry_reader.h"

@@ -1,7 +1,6 @@
 #include "host/hosted_map_server.h"
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/environment.h"
 #include "host/map_requests.h"
 #include "host/service_environment.h"

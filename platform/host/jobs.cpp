@@ -6,7 +6,6 @@
 #include "base/caller.h"
 #include "base/process.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "host/environment.h"
 #include "host/host_log.h"
 #include "host/state/databases.h"

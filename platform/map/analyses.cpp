@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/request_errors.h"
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geometry/stored.h"
 #include "json/vocabulary.h"

@@ -4,7 +4,6 @@
 
 #include "base/request_errors.h"
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geodatabase/time_transformer.h"
 
 namespace kelvo {

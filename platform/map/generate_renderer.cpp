@@ -3,7 +3,6 @@
 #include <charconv>
 
 #include "base/request_errors.h"
-#include "com/error_info.h"
 #include "geodatabase/domains.h"
 #include "geodatabase/each_row.h"
 #include "json/vocabulary.h"

@@ -7,7 +7,6 @@
 
 #include "base/archive.h"
 #include "base/text_limits.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "geodatabase/each_row.h"
 #include "geometry/plain_shape.h"

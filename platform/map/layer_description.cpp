@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "geodatabase/objects3d.h"
 #include "json/vocabulary.h"

@@ -1,6 +1,5 @@
 #include "map/layer_view.h"
 
-#include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/time_transformer.h"
 #include "map/client_filter.h"

@@ -1,6 +1,5 @@
 #include "map/map.h"
 
-#include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "map/controller_types.h"
 #include "map/layer_entries.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/templates.h"
 #include "map/analyses.h"
 #include "map/controller_types.h"

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "base/files.h"
-#include "com/error_info.h"
 #include "map/layer_description.h"
 #include "map/popups.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geometry/projection.h"
 #include "map/analyses.h"
 #include "map/layer_description.h"

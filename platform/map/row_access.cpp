@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/validation.h"

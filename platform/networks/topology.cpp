@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "networks/controller_object.h"
 #include "networks/findings.h"
 #include "networks/validation/rules.h"

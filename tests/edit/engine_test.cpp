@@ -1,7 +1,6 @@
 #include "edit/engine.h"
 
 #include "base/process.h"
-#include "com/error_info.h"
 #include "faces/com_edits.h"
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"

@@ -1,7 +1,6 @@
 #include <future>
 #include <thread>
 
-#include "com/error_info.h"
 #include "host/environment.h"
 #include "host/probe.h"
 #include "json/vocabulary.h"

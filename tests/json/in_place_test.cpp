@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "support/geodatabase.h"
 
 namespace kelvo {

@@ -5,7 +5,6 @@
 #include "base/process.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "plan/plan.h"
 #include "program/garbage.h"
 #include "program/outside.h"

@@ -5,7 +5,6 @@
 #include <stdexcept>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "sql/store_functions.h"
 
 namespace kelvo::test {

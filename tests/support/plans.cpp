@@ -1,6 +1,5 @@
 #include "support/plans.h"
 
-#include "com/error_info.h"
 #include "json/document.h"
 #include "plan/plan.h"
 

@@ -4,7 +4,6 @@
 
 #include "base/caller.h"
 #include "base/time.h"
-#include "com/error_info.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"

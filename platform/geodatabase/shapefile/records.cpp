@@ -6,7 +6,6 @@
 
 #include "base/text.h"
 #include "base/text_limits.h"
-#include "com/error_info.h"
 #include "geodatabase/fit_names.h"
 #include "geodatabase/shapefile.h"
 

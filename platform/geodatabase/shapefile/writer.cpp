@@ -6,7 +6,6 @@
 #include <cstdio>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "geodatabase/shapefile.h"
 #include "geodatabase/shapefile/records.h"

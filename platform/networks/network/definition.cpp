@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "networks/findings.h"
 #include "networks/network/tables.h"
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "geometry/areas.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"

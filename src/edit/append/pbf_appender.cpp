@@ -1,4 +1,3 @@
-#include "com/error_info.h"
 #include "com/stream.h"
 #include "edit/append/appender.h"
 #include "edit/pbf_features.h"

@@ -1,6 +1,5 @@
 #include <cmath>
 
-#include "com/error_info.h"
 #include "edit/append/appender.h"
 #include "geodatabase/csv.h"
 #include "geodatabase/table.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "com/error_info.h"
 #include "edit/rows/edit_steps.h"
 #include "edit/rows/network_edits.h"
 #include "edit/rows/row_edits.h"
