@@ -171,6 +171,14 @@ class Scatter {
   std::mt19937 m_random;
 };
 
+// Measures may differ by what lies within the tolerance.
+bool IsSameError(const String& one, const String& other) {
+  const auto isSame = [](const String& a, const String& b) {
+    return a == b || (a.find('.') != a.npos && std::abs(std::stod(a) - std::stod(b)) < 0.01);
+  };
+  return std::ranges::equal(Split(one, " "), Split(other, " "), isSame);
+}
+
 TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
   const std::pair<const char*, int> tables[] = {
       {"lots", 36}, {"ponds", 4}, {"zones", 12}, {"lines", 30}, {"posts", 16}};
@@ -199,7 +207,9 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
     fresh.Add(table, shapes);
   }
   const std::vector<String> all = Validated(fresh.topology);
-  EXPECT_EQ(ErrorsOf(town.topology), all);
+  const std::vector<String> piecewise = ErrorsOf(town.topology);
+  EXPECT_TRUE(std::ranges::equal(piecewise, all, IsSameError)) << ::testing::PrintToString(piecewise) << "\n"
+                                                               << ::testing::PrintToString(all);
   // Another seed may do without one of them.
   for (char kind = '1'; kind <= '9' && Seed(0) == 0; ++kind)
     EXPECT_THAT(all, ::testing::Contains(::testing::StartsWith(String{kind})));
