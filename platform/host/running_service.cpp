@@ -99,7 +99,8 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
   for (int32_t i = 0; list && (*list)->Get(i, &route); ++i) {
     const auto callers = Member<String>(route, "callers");
     routes.push_back({Split(Member<String>(route, "path").value_or(""), "/"),
-                      Member<String>(route, "operation").value_or(""), callers == "editors" || callers == "holders"});
+                      Member<String>(route, "operation").value_or(""), callers == "editors",
+                      callers == "editors" || callers == "holders"});
   }
 }
 
@@ -159,10 +160,9 @@ RestResponse RunningService::Handle(std::string_view type, const RestRequest& re
   const Route* route = FindRoute(type, request);
   // An edit runs to its end, whoever still listens.
   ClientWatch watch(route && !route->changes ? &hasLeft : nullptr);
-  return Serve(type, request, route && route->changes, environment,
-               [&](ServiceInstance& instance, RequestMeter* meter) {
-                 return instance.Handle(type, request, environment, meter, &watch);
-               });
+  return Serve(type, request, route && route->edits, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
+    return instance.Handle(type, request, environment, meter, &watch);
+  });
 }
 
 RestResponse RunningService::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment) {

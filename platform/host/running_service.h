@@ -30,7 +30,7 @@ class RunningService {
   struct Route {
     std::vector<String> path;
     String operation;
-    bool changes = false;
+    bool edits = false, changes = false;
   };
 
   const Route* FindRoute(std::string_view type, const RestRequest& request) const;

@@ -96,28 +96,28 @@ TEST_F(LimitsTest, ClientsWhoDawdleOverTheirBodiesMakeRoom) {
   EXPECT_EQ(status, 200);
 }
 
-TEST_F(LimitsTest, WritersThatWaitLeaveWorkersForReading) {
+TEST_F(LimitsTest, EditsThatWaitLeaveWorkersForReading) {
   configuration.workers = 2;
   configuration.workerWaitMilliseconds = 10'000;
   Start();
   std::promise<void> release;
   const std::shared_future<void> released = release.get_future();
-  std::atomic<int> writing = 0;
+  std::atomic<int> editing = 0;
   handler = [&](RestCall& call) {
-    if (!call.request.operation.empty()) {
-      ++writing;
+    if (call.request.operation == "add") {
+      ++editing;
       released.wait();
     }
   };
-  std::vector<std::future<int>> writers;
-  for (const char* operation : {"borrow", "add", "borrow", "add"})
-    writers.push_back(std::async(std::launch::async, [&, operation] { return Ask("things", operation).status; }));
-  EXPECT_TRUE(Eventually([&] { return writing > 0; }));
+  std::vector<std::future<int>> edits;
+  for (int i = 0; i < 4; ++i)
+    edits.push_back(std::async(std::launch::async, [&] { return Ask("things", "add").status; }));
+  EXPECT_TRUE(Eventually([&] { return editing > 0; }));
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_EQ(Ask("things").status, 200);
-  EXPECT_EQ(writing, 1);
+  EXPECT_EQ(editing, 1);
   release.set_value();
-  for (std::future<int>& writer : writers) EXPECT_EQ(writer.get(), 200);
+  for (std::future<int>& edit : edits) EXPECT_EQ(edit.get(), 200);
 }
 
 TEST_F(LimitsTest, AClientWhoseWorkFillsAllWorkersLeavesOneToEveryOther) {
