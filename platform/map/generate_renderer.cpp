@@ -1,6 +1,4 @@
 #include <algorithm>
-#include <array>
-#include <charconv>
 
 #include "base/request_errors.h"
 #include "geodatabase/domains.h"
@@ -90,13 +88,6 @@ std::vector<double> FindBreaks(const ChosenRows& rows, const Field& field, int32
   return breaks;
 }
 
-// Without the noise of a division: 15.4 and not 15.400000000000002.
-String BreakText(double value) {
-  std::array<char, 32> text;
-  char* const end = std::to_chars(text.begin(), text.end(), value, std::chars_format::general, 15).ptr;
-  return String(text.begin(), end);
-}
-
 Renderer ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition) {
   const Field& field = FindPublishedField(rows.view, Member<String>(definition, "field").value_or(""));
   const String method =
@@ -112,8 +103,9 @@ Renderer ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition) {
   for (size_t i = 1; i < breaks.size(); ++i) {
     const double from = breaks[i - 1], to = breaks[i];
     if (i > 1 && from == to) continue;
+    // Without the noise of a division: 15.4 and not 15.400000000000002.
     renderer.classes.push_back(
-        {.label = BreakText(from) + " - " + BreakText(to), .from = from, .to = to, .symbol = DefaultSymbol(i - 1)});
+        {.label = Format("%.15g - %.15g", from, to), .from = from, .to = to, .symbol = DefaultSymbol(i - 1)});
   }
   return renderer;
 }
