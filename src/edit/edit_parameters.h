@@ -122,7 +122,7 @@ Parameters ReadInPlace(const ParameterTable<Parameters>& table, std::string_view
 }
 
 // Refuses a key that differs from one of the table only in its letters: `objectids` beside a condition would let the
-// edit reach all that the condition finds.
-void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names);
+// edit reach all that the condition finds. With `mayBeEmpty` one that holds nothing passes.
+void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, bool mayBeEmpty = false);
 
 }  // namespace orvane

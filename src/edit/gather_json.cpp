@@ -15,25 +15,15 @@ constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
     {"splits", JSONKind::array}, {"attachments", JSONKind::object}, {c_assetMaps, JSONKind::object},
 };
 
-constexpr std::string_view kEditNames[] = {c_adds,
-                                           c_updates,
-                                           c_deletes,
-                                           "splits",
-                                           "attachments",
-                                           c_assetMaps,
-                                           "divideGroupedObjects",
-                                           "combineGroupedObjects",
-                                           "DeleteAssociations"};
-
-// Edits under a name in other letters would be left undone. A key without any loses none.
-void CheckSpelling(IJSONObject* members) {
-  for (const JSONMember& member : members->Members()) {
-    for (const std::string_view name : kEditNames) {
-      if (member.key != name && EqualNoCase(member.key, name) && IsFilled(members, member.key))
-        Fail(RefuseParameter(E_PARAMETER_VALUE, member.key));
-    }
-  }
-}
+constexpr ParameterName kEditNames[] = {{c_adds},
+                                        {c_updates},
+                                        {c_deletes},
+                                        {"splits"},
+                                        {"attachments"},
+                                        {c_assetMaps},
+                                        {"divideGroupedObjects"},
+                                        {"combineGroupedObjects"},
+                                        {"DeleteAssociations"}};
 
 std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
   std::vector<SplitEdit> splits;
@@ -79,7 +69,8 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   const bool isOfService = !call.layer;
   TableChanges changes;
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
-  CheckSpelling(json.members);
+  // Edits under a name in other letters would be left undone.
+  RefuseMisspelt(json.members, kEditNames, true);
   CheckForms(json.members, !isOfService);
   changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers);
   changes.updates = OpenJSONSource(*changes.layer, std::move(json.updates), call.answers);
