@@ -18,8 +18,7 @@ namespace {
 constexpr int64_t kManyRows = 100'000;
 
 // Drops the indexes and triggers of a table and gives the SQL that makes them again: after the rows that is far
-// quicker. A relationship by the global ids of a large table has found them without an index and made a plain one; the
-// unique one that follows serves it too.
+// quicker.
 std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEntry& entry) {
   std::vector<String> definitions, drops;
   // Most triggers wait in the batch, and to look for words all that the file has must be searched.
@@ -27,18 +26,13 @@ std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEnt
       !QueryNumber(connection, "SELECT 1 FROM pragma_index_list(?) WHERE origin = 'c'", entry.tableName)) {
     return definitions;
   }
-  const auto isNeedless = [&](std::string_view name) {
-    return std::ranges::any_of(entry.table->indexes, [&](const auto& index) {
-      return index.name == name && !index.unique && index.fields == std::vector{entry.table->globalId};
-    });
-  };
   for (SqliteStatement rows(connection,
                             "SELECT type, name, sql FROM sqlite_master WHERE tbl_name = ? AND type <> 'table' "
                             "AND sql IS NOT NULL ORDER BY rowid",
                             entry.tableName);
        rows.Next();) {
     drops.push_back(Format("DROP %s %s", rows.Text(0), QuoteName(rows.Text(1))));
-    if (!isNeedless(rows.Text(1))) definitions.emplace_back(rows.Text(2));
+    definitions.emplace_back(rows.Text(2));
   }
   connection.Execute(Join(drops, "; "));
   return definitions;

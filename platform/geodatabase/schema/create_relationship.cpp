@@ -23,7 +23,12 @@ int FindField(const DatasetEntry& side, String* name) {
   return field;
 }
 
-// Without a name it is the global id or the object id. Rows are looked up by it, so it gets an index.
+// Rows are looked up by keys. Global ids have an index, or get one when their many rows are in.
+void IndexKey(SchemaChange& change, const DatasetEntry& side, int field) {
+  if (field != side.table->globalId) IndexField(change.Connection(), side, field, false);
+}
+
+// Without a name it is the global id or the object id.
 const Field& PrepareKey(SchemaChange& change, const DatasetEntry& side, bool byGlobalId, String* name) {
   const TableInfo& info = *side.table;
   if (name->empty() && byGlobalId && info.globalId < 0) Fail(E_NO_GLOBAL_ID);
@@ -34,7 +39,7 @@ const Field& PrepareKey(SchemaChange& change, const DatasetEntry& side, bool byG
   if (kind != Cell::Int && kind != Cell::Text) {
     Fail(E_INVALIDARG, Format("The field '%s' of '%s' cannot be a key.", *name, side.name));
   }
-  IndexField(change.Connection(), side, field, false);
+  IndexKey(change, side, field);
   return key;
 }
 
@@ -43,7 +48,7 @@ void PrepareForeignKey(SchemaChange& change, const DatasetEntry& holder, const F
   if (CellKindOf(holder.table->fields[field].type) != CellKindOf(key.type)) {
     Fail(E_INVALIDARG, Format("The field '%s' cannot hold the values of '%s'.", *name, key.name));
   }
-  IndexField(change.Connection(), holder, field, false);
+  IndexKey(change, holder, field);
 }
 
 Field ForeignKeyFor(const Field& key, const String& name) {
