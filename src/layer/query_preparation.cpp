@@ -13,15 +13,11 @@
 namespace orvane {
 namespace {
 
-// What is wrong with a client's words is for the log.
 auto ReadWords(const auto& read) {
   try {
     return read();
-  } catch (const HResultError&) {
-    Ignore(ResultOfException());
-    if (const std::optional<ErrorInfo> reason = TakeErrorInfo())
-      LogDetail("GraphicFeatureLayer::ValidateQueryFilter", ErrorInfoText(*reason));
-    Fail(E_INVALID_SQL, "Invalid query");
+  } catch (const HResultError& error) {
+    Fail(E_INVALID_SQL, error.text.empty() ? "Invalid query" : "Invalid query: " + error.text);
   }
 }
 
