@@ -7,6 +7,7 @@
 #include "faces/packages/layer_file.h"
 #include "faces/packages/layer_package.h"
 #include "faces/packages/replication_interface.h"
+#include "geometry_element.h"
 #include "service/graphic_orvane.h"
 #include "support/field_copy.h"
 #include "support/well_field.h"
@@ -47,6 +48,13 @@ std::vector<String> NamesIn(const path& folder) {
   std::vector<String> names;
   for (const path& entry : entries) names.push_back(entry.filename());
   return names;
+}
+
+FieldCopy CopyIn(const path& package) {
+  const TempFolder outer, inner;
+  Unzip(package, outer.Path(), 1 << 24);
+  Unzip(outer.Path() / "Result/Features/GdsData.zip", inner.Path(), 1 << 24);
+  return FieldCopy(inner.Path() / NamesIn(inner.Path()).at(0));
 }
 
 ComPtr<IReplicationHelper> MakeHelper() {
@@ -135,6 +143,21 @@ TEST(SoapReplica, IsListedRenamedAndUnregisteredByItsOwnerAlone) {
   EXPECT_EQ(service.Ask("replicas").body, "[]");
 }
 
+TEST(SoapReplica, HoldsTheRowsInAnAreaThatNamesNoType) {
+  const WellField data;
+  OfflineService service(data);
+  const auto area = [](double size) { return test::GeometryElement("QueryGeometry", Box(0, 0, size, size)); };
+  const String answer =
+      Send(service, "CreateReplica", Replace(kCreate, "</TableDescriptions>", "</TableDescriptions>" + area(10)));
+  const FieldCopy copy = CopyIn(service.FileAt(TextOf(answer, "URL")));
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), ElementsAre("Near"));
+  EXPECT_THAT(Send(service, "AlterReplica",
+                   Format("<AlteredReplica><ReplicaGuid>%s</ReplicaGuid><ReplicaDescription>%s</ReplicaDescription>"
+                          "</AlteredReplica>",
+                          copy.Id(), area(20))),
+              HasSubstr("AlterReplicaResponse"));
+}
+
 TEST(ComReplica, GoesOutAndExchangesChangesWhateverTheCapabilities) {
   const WellField data;
   OfflineService service(data, {}, "Query");
@@ -147,10 +170,7 @@ TEST(ComReplica, GoesOutAndExchangesChangesWhateverTheCapabilities) {
   EXPECT_EQ(replication->CreateReplica("north", nullptr, options, zipped, GeoDataTransport::Url, package.Out()),
             E_INVALIDARG);
   ASSERT_OK(replication->CreateReplica("north", wells, options, zipped, GeoDataTransport::Url, package.Out()));
-  const TempFolder outer, inner;
-  Unzip(service.FileAt(package->Value().address), outer.Path(), 1 << 24);
-  Unzip(outer.Path() / "Result/Features/GdsData.zip", inner.Path(), 1 << 24);
-  FieldCopy copy(inner.Path() / NamesIn(inner.Path()).at(0));
+  FieldCopy copy = CopyIn(service.FileAt(package->Value().address));
 
   copy.Run("UPDATE wells SET a = 5 WHERE name = 'Near'");
   Update(data.wells, 2, {{"a", 7}});

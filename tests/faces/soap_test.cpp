@@ -6,7 +6,7 @@
 #include "faces/interfaces.h"
 #include "geodatabase/versions.h"
 #include "geometry/encoding.h"
-#include "geometry/stored.h"
+#include "geometry_element.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
 #include "support/wells.h"
@@ -15,6 +15,7 @@ namespace orvane {
 namespace {
 
 using namespace kelvo::test;
+using test::GeometryElement;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -76,14 +77,6 @@ TEST(Soap, ReadingMessagesReachTheirOperations) {
 
 String Filter(const String& members) { return "<QueryFilter>" + members + "</QueryFilter>"; }
 
-String GeometryElement(const char* name, const Variant& value) {
-  const Shape shape = ShapeOf(value);
-  String bytes;
-  WriteStored(shape, 0, &bytes);
-  return Format("<%1><Type>%2</Type><Shape>%3</Shape></%1>", name, static_cast<int32_t>(shape.type),
-                EncodeBase64(bytes));
-}
-
 TEST(Soap, FiltersAndOptionalElementsNarrowTheAnswer) {
   const Variant roundNew = Box(900, 900, 1100, 1100);
   const struct {
@@ -95,6 +88,7 @@ TEST(Soap, FiltersAndOptionalElementsNarrowTheAnswer) {
       {"QueryIDs", kWells + Filter("<ObjectIDs><Long>3</Long></ObjectIDs>"), "\"><Int>3</Int></"},
       {"QueryIDs", kWells + Filter("<KeyField>name</KeyField><Keys><String>Old</String></Keys>"), "\"><Int>1</Int></"},
       {"GetCount", kWells + Filter(""), "Operation without query criteria is not allowed."},
+      {"GetCount", kWells + Filter("<WhereClause>dept = 20</WhereClause>"), "Field 'dept' does not exist."},
       // One well, and the table's row, to which no geometry applies.
       {"GetServiceObjectCount", kBothTables + GeometryElement("Geometry", roundNew), "<Result>2</Result>"},
       {"QueryFromService", kBothTables + kNative + R"(<OutSR><Definition>{"code":4326}</Definition></OutSR>)", "4326"},

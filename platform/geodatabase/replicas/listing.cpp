@@ -50,7 +50,7 @@ constexpr ValueMember kDatasetMembers[] = {
 
 constexpr ValueMember kDescriptionMembers[] = {
     MemberOf<&ReplicaDescription::datasets>("ReplicaDatasets").Of("GPReplicaDataset"),
-    MemberOf<&ReplicaDescription::area>("QueryGeometry"),
+    MemberOf<&ReplicaDescription::area>("QueryGeometry").Of("Geometry"),
 };
 
 constexpr ValueMember kReplicaMembers[] = {

@@ -28,7 +28,7 @@ constexpr ValueMember kTableDescriptionMembers[] = {
 
 constexpr ValueMember kReplicaDescriptionMembers[] = {
     ObjectMember<&ZRNReplicaDescription::tableDescriptions>("TableDescriptions"),
-    MemberOf<&ZRNReplicaDescription::queryGeometry>("QueryGeometry"),
+    MemberOf<&ZRNReplicaDescription::queryGeometry>("QueryGeometry").Of("Geometry"),
     MemberOf<&ZRNReplicaDescription::singleGeneration, AsVariantBool, AsIs>("SingleGeneration"),
     MemberOf<&ZRNReplicaDescription::modelType, AsIs, AsModelName>("ModelType"),
 };
