@@ -59,9 +59,11 @@ const Variant* FindValue(const LayerFields& fields, IPropertySet* values, std::s
   if (!values) return nullptr;
   if (const Variant* value = values->Find(field)) return value;
   for (const NamedValue& item : values->Items()) {
+    if (!EqualNoCase(SplitColumnName(item.name).column, field)) continue;
     const auto isNamed = [&](const PropertyInfo& own) { return EqualNoCase(own.name, item.name); };
-    if (std::ranges::any_of(fields.propertyInfos, isNamed) || fields.invisibleFields.contains(item.name)) continue;
-    if (EqualNoCase(SplitColumnName(item.name).column, field)) return &item.value;
+    if (!std::ranges::any_of(fields.propertyInfos, isNamed) && !fields.invisibleFields.contains(item.name)) {
+      return &item.value;
+    }
   }
   return nullptr;
 }
