@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/names.h"
 #include "geodatabase/work.h"
@@ -201,14 +202,14 @@ constexpr std::string_view kForeignDescriptions = R"(
     INSERT INTO gpkg_data_column_constraints VALUES ('species', 'enum', 'oak', NULL, NULL, NULL, NULL, 'Oak'),
       ('ages', 'range', NULL, 0, 0, 900, 1, NULL);)";
 
-TestGeodatabase ForeignTrees() {
+TestGeodatabase ForeignTrees(std::string_view descriptions = kForeignDescriptions) {
   return TestGeodatabase::Foreign(
       ForeignTable("notes", "text VARCHAR(9), price NUMERIC, day DATE") +
       "INSERT INTO gpkg_contents(table_name, data_type) VALUES ('gone', 'features'), ('broken', 'attributes');"
       "CREATE VIEW broken AS SELECT * FROM gone;" +
       ForeignFeatures("Bäume \"alt\"", "POINT", R"("a.rt" TEXT(12) DEFAULT 'oak', age MEDIUMINT NOT NULL)", 4326,
                       true) +
-      R"(INSERT INTO "Bäume ""alt"""(age) VALUES (80), (90);)" + String(kForeignDescriptions));
+      R"(INSERT INTO "Bäume ""alt"""(age) VALUES (80), (90);)" + String(descriptions));
 }
 
 TEST(ForeignFile, IsDescribedByGeoPackageAlone) {
@@ -245,6 +246,19 @@ TEST(ForeignFile, AClassCanBeRegisteredAndGivenAHistory) {
   EXPECT_EQ(Insert(trees, {{"age", 1}}), 3);
   EXPECT_EQ(database.Open("notes")->Id(), 200001);
   EXPECT_THAT(database.Sql("SELECT description FROM gpkg_data_columns WHERE name = 'Species'"), ElementsAre("Kept"));
+}
+
+TEST(ForeignFile, OfGeoPackage10KeepsItsRangesAndTakesOthers) {
+  TestGeodatabase database = ForeignTrees(Replace(Replace(kForeignDescriptions, "min_is_inclusive", "minIsInclusive"),
+                                                  "max_is_inclusive", "maxIsInclusive"));
+  const auto trees = database.Open("Bäume \"alt\"");
+  TableInfo wanted = *trees->Info();
+  EXPECT_EQ(wanted.fields[3].domain->low, Variant(1));
+  wanted.fields[3].domain = Range("years", 0, 900);
+  database->ChangeClass(trees, wanted);
+  EXPECT_THAT(
+      database.Sql("SELECT min, minIsInclusive FROM gpkg_data_column_constraints WHERE constraint_name = 'years'"),
+      ElementsAre("0|1"));
 }
 
 TEST(DeleteDatasets, TakesAlongAllThatDependsOnThem) {

@@ -79,6 +79,16 @@ bool ReadsOnlyStoredTables(SqliteConnection& connection) {
   return !hasViews;
 }
 
+String SpellRangeEnds(SqliteConnection& connection, std::string_view sql) {
+  constexpr int32_t kFirstVersion = 0x47503130;  // "GP10"
+  const bool isOld = QueryNumber(connection, R"(
+      SELECT coalesce((SELECT max(name = 'minIsInclusive') FROM pragma_table_info('gpkg_data_column_constraints')),
+        (SELECT application_id = ? FROM pragma_application_id)))",
+                                 kFirstVersion) != 0;
+  if (!isOld) return String(sql);
+  return Replace(Replace(sql, "min_is_inclusive", "minIsInclusive"), "max_is_inclusive", "maxIsInclusive");
+}
+
 void BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type) {
   String memory;
   const Cell cell = StoredCell(value, type, &memory);

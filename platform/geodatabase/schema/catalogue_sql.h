@@ -50,6 +50,10 @@ std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_vi
 // True where views and virtual tables are switched off, as they are for a file that a client sent.
 bool ReadsOnlyStoredTables(SqliteConnection& connection);
 
+// `sql` with the names that this file has for min_is_inclusive and max_is_inclusive, which GeoPackage 1.0 spelt
+// differently.
+String SpellRangeEnds(SqliteConnection& connection, std::string_view sql);
+
 // Defaults, codes and ends of ranges lie in the catalogue as they would in a column of that type. What does not fit
 // the type is E_FIELD_VALUE on the way in and VT_EMPTY, like no value, on the way out.
 void BindValue(SqliteStatement& statement, int parameter, const Variant& value, FieldType type);

@@ -1,6 +1,7 @@
 #include "geodatabase/schema/catalogue_tables.h"
 
 #include "base/time.h"
+#include "geodatabase/schema/catalogue_sql.h"
 
 namespace kelvo::schema {
 namespace {
@@ -125,11 +126,11 @@ INSERT INTO gpkg_extensions(extension_name, definition, scope)
 
 void CreateGeoPackage(SqliteConnection& connection) {
   connection.Execute(kGeoPackageCore);
-  connection.Execute(kGeoPackageOptions);
+  connection.Execute(SpellRangeEnds(connection, kGeoPackageOptions));
 }
 
 void CreateCatalogueTables(SqliteConnection& connection) {
-  connection.Execute(kGeoPackageOptions);
+  connection.Execute(SpellRangeEnds(connection, kGeoPackageOptions));
   connection.Execute(kOurTables);
   connection.Execute(kOtherEdits);
   connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",

@@ -161,16 +161,12 @@ Variant EndOfRange(const SqliteStatement& row, int column, FieldType type, int i
 }
 
 // Null for a constraint that is no domain: a pattern, or one without rows.
-DomainPtr ReadConstraint(FileReader& file, std::string_view name, FieldType type) {
+DomainPtr ReadConstraint(FileReader& file, std::string_view query, std::string_view name, FieldType type) {
   auto domain = std::make_shared<Domain>();
   domain->name = name;
   domain->fieldType = type;
   const bool isNumber = CellKindOf(type) == Cell::Int || CellKindOf(type) == Cell::Real;
-  for (CachedStatement row = file.Query("SELECT constraint_type, value, description, min, min_is_inclusive, max, "
-                                        "max_is_inclusive FROM gpkg_data_column_constraints WHERE constraint_name = ? "
-                                        "ORDER BY rowid",
-                                        name);
-       row->Next();) {
+  for (CachedStatement row = file.Query(query, name); row->Next();) {
     if (row->Text(0) == "range" && isNumber) {
       domain->type = DomainType::Range;
       domain->description = row->Text(2);
@@ -184,11 +180,12 @@ DomainPtr ReadConstraint(FileReader& file, std::string_view name, FieldType type
   return domain->type == DomainType::Range || !domain->codes.empty() ? domain : nullptr;
 }
 
-// Before GeoPackage 1.1 the ends of a range had other column names.
-bool HasConstraints(SqliteConnection& connection) {
-  return QueryNumber(
-             connection,
-             "SELECT 1 FROM pragma_table_info('gpkg_data_column_constraints') WHERE name = 'min_is_inclusive'") != 0;
+// Empty for a file without constraints.
+String QueryOfConstraints(FileReader& file) {
+  if (!file.HasTable("gpkg_data_column_constraints")) return {};
+  return SpellRangeEnds(file.Connection(),
+                        "SELECT constraint_type, value, description, min, min_is_inclusive, max, max_is_inclusive "
+                        "FROM gpkg_data_column_constraints WHERE constraint_name = ? ORDER BY rowid");
 }
 
 }  // namespace
@@ -219,7 +216,7 @@ bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
 void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
                      std::map<String, DomainPtr, NoCaseLess>* domains) {
   if (!file.HasTable("gpkg_data_columns")) return;
-  const bool hasConstraints = HasConstraints(file.Connection());
+  const String constraints = QueryOfConstraints(file);
   for (CachedStatement row =
            file.Query("SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
                       "FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE",
@@ -229,14 +226,14 @@ void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
     if (position < 0) continue;
     Field& field = (*fields)[position];
     if (!row->Text(1).empty()) field.alias = row->Text(1);
-    if (row->IsNull(2) || !hasConstraints) continue;
+    if (row->IsNull(2) || constraints.empty()) continue;
 
     const auto known = domains->find(row->Text(2));
     if (known != domains->end() && known->second->fieldType == field.type) {
       field.domain = known->second;
       continue;
     }
-    field.domain = ReadConstraint(file, row->Text(2), field.type);
+    field.domain = ReadConstraint(file, constraints, row->Text(2), field.type);
     if (field.domain) domains->emplace(field.domain->name, field.domain);
   }
 }
