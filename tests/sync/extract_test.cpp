@@ -28,6 +28,16 @@ TEST(Extract, NeedsNeitherHistoryNorGlobalIdsAndRegistersNothing) {
   EXPECT_THAT(data.Sql("SELECT count(*) FROM sqlite_master WHERE name LIKE 'kelvo%'"), ElementsAre("0"));
 }
 
+TEST(Extract, LeavesAlonePlainColumnsThatAreNamedLikeMeasures) {
+  const auto data = TestGeodatabase::Foreign(
+      ForeignFeatures("lots", "POLYGON", "shape_length DOUBLE, shape_area TEXT") +
+      Format("INSERT INTO lots VALUES (1, %s, 7.5, '3 acres')", ShapeLiteral(Box(0, 0, 2, 2))));
+  OfflineService service(data, {}, "Query,Extract", "");
+  const path file = AsGeoPackage(service.FileOf(service.CreateReplica(R"("syncModel": "none", "geometry": null)")));
+  EXPECT_THAT(Gdal({"ogr2ogr", "-f", "CSV", "/vsistdout/", file, "-sql", "SELECT shape_length, shape_area FROM lots"}),
+              HasSubstr("7.5,3 acres"));
+}
+
 TEST(Extract, ComesAsAZippedFolderOrAsJSON) {
   const WellField data;
   OfflineService service(data);

@@ -135,8 +135,9 @@ class Copier {
     }
     copy.parent = CopyOfParent(copy.parent);
     const bool isLarge = getsRows && m_scope.Open(share, 0)->EstimateCount() >= kManyRows;
-    const int32_t id = m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset,
-                                         {.hasSpatialIndex = !m_synchronises, .indexesGlobalIds = !isLarge});
+    const int32_t id =
+        m_change.AddClass(copy, ReferenceFor(*share.entry), DatasetType::AnyDataset,
+                          {.hasSpatialIndex = !m_synchronises, .indexesGlobalIds = !isLarge, .findsMeasures = false});
     m_change.PublishOnly({id});
     return id;
   }

@@ -17,7 +17,8 @@ constexpr GeometryType kShapeTypes[] = {GeometryType::Point,   GeometryType::Mul
 
 class Planner {
  public:
-  Planner(const DatasetEntry* present, TableInfo& plan) : m_present(present), m_plan(plan), m_fields(plan.fields) {}
+  Planner(const DatasetEntry* present, TableInfo& plan, bool findsMeasures)
+      : m_present(present), m_findsMeasures(findsMeasures), m_plan(plan), m_fields(plan.fields) {}
 
   void Complete() {
     CheckPositions();
@@ -129,9 +130,8 @@ class Planner {
     if (!isIndexed && !IsFixed()) m_plan.indexes.push_back({"", {m_plan.globalId}, true, true});
   }
 
-  // In a new class a field with the standard name is the measure, too.
   void CompleteMeasure(std::string_view name, bool isMeasured, int* position) {
-    if (*position < 0 && isMeasured && !m_present) *position = m_fields.Find(name);
+    if (*position < 0 && isMeasured && m_findsMeasures) *position = m_fields.Find(name);
     if (*position < 0) return;
     if (!isMeasured || m_fields[*position].type != FieldType::Double) {
       Invalid("'%s' cannot hold a measure of its shapes.", m_fields[*position].name);
@@ -276,16 +276,17 @@ class Planner {
   }
 
   const DatasetEntry* m_present;
+  const bool m_findsMeasures;
   TableInfo& m_plan;
   Fields& m_fields;
 };
 
 }  // namespace
 
-TableInfo PlanClass(const TableInfo& wanted, const DatasetEntry* present) {
+TableInfo PlanClass(const TableInfo& wanted, const DatasetEntry* present, bool findsMeasures) {
   TableInfo plan = wanted;
   if (present) plan.name = present->name;
-  Planner(present, plan).Complete();
+  Planner(present, plan, findsMeasures).Complete();
   return plan;
 }
 

@@ -53,7 +53,7 @@ void PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass* c
   const String& name = wanted.table->Name();
   present = change.Find(name);
   if (!present || !present->table) Fail(E_NOT_FOUND, Format("There is no class '%s'.", name));
-  plan = PlanClass(*wanted.wanted, present.get());
+  plan = PlanClass(*wanted.wanted, present.get(), false);
   const Registration before = present->table->registration;
   if (plan.registration != before && plan.registration == Registration::NotVersioned) {
     Fail(E_INVALIDARG, Format("The history of '%s' cannot be ended.", plan.name));

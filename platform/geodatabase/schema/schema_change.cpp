@@ -108,7 +108,7 @@ int32_t SchemaChange::AddDataset(const DatasetEntry& entry) {
 int32_t SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type,
                                const TableOptions& options) {
   CheckNewName(wanted.name);
-  TableInfo plan = PlanClass(wanted, nullptr);
+  TableInfo plan = PlanClass(wanted, nullptr, options.findsMeasures);
 
   DatasetEntry entry;
   entry.name = entry.tableName = plan.name;

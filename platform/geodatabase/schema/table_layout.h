@@ -12,6 +12,8 @@ struct TableOptions {
   bool hasSpatialIndex = true;
   // False for a table that is filled next: IndexField is quicker behind many rows.
   bool indexesGlobalIds = true;
+  // False for a copy, which has the measures of its original: a field named so may hold values of its owner.
+  bool findsMeasures = true;
 };
 
 // Named as the class.
