@@ -173,6 +173,17 @@ bool Readable(HRESULT result) {
   return result == S_OK;
 }
 
+std::string_view FindMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
+  for (const JSONMember& member : input->Members()) {
+    const auto isExact = [&](const ParameterName& known) { return member.key == known.name; };
+    const auto isNear = [&](const ParameterName& known) { return EqualNoCase(member.key, known.name); };
+    if (std::ranges::none_of(names, isExact) && std::ranges::any_of(names, isNear) && IsFilled(input, member.key)) {
+      return member.key;
+    }
+  }
+  return {};
+}
+
 void SettleUnread(IJSONObject* input, std::string_view key, Need need) {
   if (need == Need::Lenient) return;
   if (IsGiven(input, key)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));

@@ -43,6 +43,10 @@ struct RequestParameters {
   std::string_view badKey;
 };
 
+// Of an operation that changes something. It also refuses a key that differs from one of its table only in its letters:
+// with `gdbversion` the edit would go to DEFAULT, and without `record` parcels are deleted.
+struct ChangingParameters : RequestParameters {};
+
 // Neither absent, null nor an empty text: a form sends all its fields. Its null is the text "null".
 bool IsGiven(IJSONObject* input, std::string_view key);
 // The same, and no empty list either.
@@ -185,6 +189,17 @@ struct ParameterKey {
   Need need = Need::Exact;
 };
 
+// The key of the input that differs from one of the names only in its letters. Empty for none; one that holds nothing
+// loses nothing.
+std::string_view FindMisspelt(IJSONObject* input, std::span<const ParameterName> names);
+
+template <const auto& keys>
+inline constexpr auto kNamesOf = [] {
+  std::array<ParameterName, std::size(keys)> names;
+  for (size_t row = 0; row < names.size(); ++row) names[row] = {keys[row].name, keys[row].need};
+  return names;
+}();
+
 // For ReadKeys: refuses a key that its reader has not read, where the need asks for it.
 void SettleUnread(IJSONObject* input, std::string_view key, Need need);
 
@@ -192,6 +207,10 @@ void SettleUnread(IJSONObject* input, std::string_view key, Need need);
 template <const auto& keys, class Parameters>
 void ReadKeys(IJSONObject* input, Parameters* parameters) {
   parameters->input = input;
+  if constexpr (std::is_base_of_v<ChangingParameters, Parameters>) {
+    parameters->badKey = FindMisspelt(input, kNamesOf<keys>);
+    if (!parameters->badKey.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, parameters->badKey));
+  }
 
   // A request has few of the keys of a long table, so its members are looked up there and not the other way round.
   static const auto rowByName = [] {
@@ -236,13 +255,6 @@ constexpr auto Joined(const First& first, const Others&... others) {
   (add(others), ...);
   return all;
 }
-
-template <const auto& keys>
-inline constexpr auto kNamesOf = [] {
-  std::array<ParameterName, std::size(keys)> names;
-  for (size_t row = 0; row < names.size(); ++row) names[row] = {keys[row].name, keys[row].need};
-  return names;
-}();
 
 template <class Parameters>
 Parameters ParametersOf(const ParameterKey<Parameters>& key);

@@ -1,5 +1,7 @@
 #include "edit/rows/calculate.h"
 
+#include <set>
+
 #include "base/caller.h"
 #include "base/markup.h"
 #include "base/time.h"
@@ -103,8 +105,9 @@ String ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field,
   return *literal;
 }
 
-String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                      IJSONObject* element) {
+// `targets` has the fields of the elements before it.
+String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer, IJSONObject* element,
+                      std::set<const PropertyInfo*>& targets) {
   const auto name = Member<String>(element, "field");
   const auto expressionText = Member<String>(element, "sqlExpression");
   const bool hasValue = Member<String>(element, "value").has_value();
@@ -112,6 +115,7 @@ String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFea
   const PropertyInfo* field = FindPropertyInfo(layer, *name);
   if (!field) Fail(E_INVALIDARG, Format("Field %s is not found.", EncodeMarkup(*name)));
   if (!field->editable) Fail(E_INVALIDARG, Format("Field %s is not editable.", *name));
+  if (!targets.insert(field).second) Fail(E_INVALIDARG, Format("Field %s is set twice.", *name));
 
   if (hasValue) return QuoteName(field->name) + " = " + ValueLiteral(layer, *field, element->GetVariant("value"));
   ExpressionPtr expression;
@@ -127,12 +131,14 @@ String BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFea
     Fail(E_INVALIDARG, CurrentCaller().isOwner ? "The service only supports sqlFormat=standard."
                                                : "Native sql format is not supported for non-admin user.");
   }
-  if (!parameters.calcExpression) Fail(E_INVALIDARG, "Invalid Calculate Update Expression.");
+  if (!parameters.calcExpression || parameters.calcExpression->Count() == 0)
+    Fail(E_INVALIDARG, "Invalid Calculate Update Expression.");
   std::vector<String> assignments;
+  std::set<const PropertyInfo*> targets;
   for (int32_t i = 0; i < parameters.calcExpression->Count(); ++i) {
     ComPtr<IJSONObject> element;
     parameters.calcExpression->Get(i, &element);
-    assignments.push_back(ReadAssignment(reporter, layer, element));
+    assignments.push_back(ReadAssignment(reporter, layer, element, targets));
   }
   Condition condition;
   const HRESULT checked = GuardedOut(
@@ -149,7 +155,6 @@ void HandleREST_CalculateOperation(ServiceCall& call) {
   RequireFormat(call);
   CalculateParameters parameters;
   kCalculateParameters.Read(call.request.input, &parameters);
-  RefuseMisspelt(parameters.input, kCalculateParameters.names);
   const GraphicFeatureLayer& layer = GetDataTable(call);
   RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient);
   if (!SupportsCalculate(layer)) {

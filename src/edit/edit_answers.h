@@ -29,12 +29,12 @@ class EditAnswers {
   // `write` writes one whole document.
   void WriteEditResponse(const Work<void(JSONWriter&)>& write) const;
 
-  // A failure of `work` is answered. One that is answered already stays as it is.
-  decltype(auto) Answering(const auto& work) const {
+  // A failure of `work` is answered, with what each of `details` returns. One that is answered already stays as it is.
+  decltype(auto) Answering(const auto& work, const auto&... details) const {
     try {
       return work();
     } catch (...) {
-      Report(ResultOfException(), {}, {});
+      Report(ResultOfException(), {}, {.details = {details()...}});
     }
   }
   // A client's text is an argument, never the format.

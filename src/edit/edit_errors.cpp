@@ -6,10 +6,9 @@
 namespace orvane {
 namespace {
 
-// So that a client finds the row among thousands.
 String NameOf(const EditResult& result, size_t place) {
   if (result.objectId >= 0) return Format("Object %d", result.objectId);
-  return result.globalId.empty() ? Format("Number %d of the list", place + 1) : "Object " + result.globalId;
+  return result.globalId.empty() ? PlaceText(place + 1) : "Object " + result.globalId;
 }
 
 class Gathering {
@@ -41,6 +40,8 @@ class Gathering {
 };
 
 }  // namespace
+
+String PlaceText(int64_t place) { return Format("Number %d of the list", place); }
 
 void CollectEditErrors(const EditResults& results, std::string_view defaultMessage, EditErrors* errors) {
   Gathering gathering(errors);

@@ -13,6 +13,9 @@ struct EditErrors {
   std::vector<String> descriptions;
 };
 
+// Names a row that has no id, so that a client finds it among thousands. The first is number 1.
+String PlaceText(int64_t place);
+
 // Both add to `errors`: a line for each edit that was at fault, which names its row, and one for all that were undone
 // with it. The default message, when there is one, stands where no edit was at fault.
 void CollectEditErrors(const EditResults& results, std::string_view defaultMessage, EditErrors* errors);

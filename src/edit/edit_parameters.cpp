@@ -173,13 +173,4 @@ bool ReadUsePreviousEditMoment(EditParameters& parameters, std::string_view key)
   return isRead;
 }
 
-void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, bool mayBeEmpty) {
-  for (const JSONMember& member : input->Members()) {
-    for (const ParameterName& row : names) {
-      if (member.key == row.name || !EqualNoCase(member.key, row.name)) continue;
-      if (!mayBeEmpty || IsFilled(input, member.key)) Fail(RefuseParameter(E_PARAMETER_VALUE, member.key));
-    }
-  }
-}
-
 }  // namespace orvane

@@ -13,7 +13,7 @@ enum class AppendUploadFormat : int32_t { None = 0, FileGdb = 1, PBF = 2, CSV = 
 enum class ServiceEditsOption : int32_t { None = 0, OriginalAndCurrentFeatures = 1 };
 
 // What each of them begins with.
-struct EditParameters : RequestParameters {
+struct EditParameters : ChangingParameters {
   String gdbVersion;
   // In braces and upper case.
   String sessionId;
@@ -120,9 +120,5 @@ Parameters ReadInPlace(const ParameterTable<Parameters>& table, std::string_view
   table.Read(ParseJSONInPlace(json), &parameters);
   return parameters;
 }
-
-// Refuses a key that differs from one of the table only in its letters: `objectids` beside a condition would let the
-// edit reach all that the condition finds. With `mayBeEmpty` one that holds nothing passes.
-void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, bool mayBeEmpty = false);
 
 }  // namespace orvane

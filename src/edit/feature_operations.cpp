@@ -76,7 +76,6 @@ void FeatureOperation::DeleteFeatures() {
   m_answers.UseResultFileInJob();
   DeleteParameters parameters;
   kDeleteParameters.Read(m_call.request.input, &parameters);
-  RefuseMisspelt(parameters.input, kDeleteParameters.names);
   m_layer = &GetDataTable(m_call);
   CheckLayerEditable(*m_layer, m_answers);
   if (parameters.async) return ThrowIfFailed(ProcessAsyncOperation(m_call));

@@ -70,7 +70,8 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   TableChanges changes;
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
   // Edits under a name in other letters would be left undone.
-  RefuseMisspelt(json.members, kEditNames, true);
+  const std::string_view misspelt = FindMisspelt(json.members, kEditNames);
+  if (!misspelt.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, misspelt));
   CheckForms(json.members, !isOfService);
   changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers);
   changes.updates = OpenJSONSource(*changes.layer, std::move(json.updates), call.answers);

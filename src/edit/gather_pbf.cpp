@@ -41,7 +41,7 @@ class PbfSource final : public EditSource {
  private:
   bool ReadNext(decltype(&PbfFeatureReader::Read) read, DataObject* row) {
     if (m_next == m_features.size()) return false;
-    m_answers.Answering([&] { (m_reader.*read)(m_features[m_next++], row); });
+    m_answers.Answering([&] { (m_reader.*read)(m_features[m_next++], row); }, [&] { return PlaceText(m_next); });
     return true;
   }
 

@@ -63,7 +63,10 @@ class JSONSource final : public EditSource {
     return true;
   }
   bool NextKeys(DataObject* row) override { return ReadNext(&JSONFeatureReader::ReadAttributes, row); }
-  void Rewind() override { m_features->Rewind(); }
+  void Rewind() override {
+    m_features->Rewind();
+    m_place = 0;
+  }
 
  private:
   bool NamesAnotherReference(const DataObject& row) const {
@@ -72,16 +75,19 @@ class JSONSource final : public EditSource {
   }
 
   bool ReadNext(decltype(&JSONFeatureReader::Read) read, DataObject* row) {
-    return m_answers.Answering([&] {
+    ++m_place;
+    const auto readFeature = [&] {
       const ComPtr<IJSONObject> feature = m_features->Next();
       if (feature) (m_reader.*read)(feature, row);
       return feature != nullptr;
-    });
+    };
+    return m_answers.Answering(readFeature, [&] { return PlaceText(m_place); });
   }
 
   JSONFeatureReader m_reader;
   std::unique_ptr<FeatureList> m_features;
   const EditAnswers& m_answers;
+  int m_place = 0;
 };
 
 // One that cannot be read is refused later, with the id of its feature.
@@ -156,11 +162,13 @@ void JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) cons
   const HRESULT result =
       GuardedOut(&row->geometry, [&] { return MakeGeometry(ReadShape(geometry, m_layer.geometry.geometryType)); });
   if (Succeeded(result)) return;
+  const std::optional<ErrorInfo> reason = TakeErrorInfo();
+  const String more = reason ? " " + reason->description : "";
   const LayerFields& fields = m_layer.fields;
   const int64_t id = Property<Variant>(row->properties, fields.oidPropName).value_or(nullptr).AsInteger().value_or(-1);
-  if (id != -1) Fail(result, Message(Msg::InvalidGeometryOfObjectId, id));
+  if (id != -1) Fail(result, Message(Msg::InvalidGeometryOfObjectId, id) + more);
   const String globalId = Property<String>(row->properties, fields.globalIdPropName).value_or("");
-  Fail(result, Message(Msg::InvalidGeometryOfGlobalId, globalId));
+  Fail(result, Message(Msg::InvalidGeometryOfGlobalId, globalId) + more);
 }
 
 std::unique_ptr<EditSource> OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,

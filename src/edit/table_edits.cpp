@@ -151,7 +151,9 @@ void TableEditor::Split() {
   for (const SplitEdit& split : m_result.splitResults) {
     if (split.results) continue;
     LogError(kMethod, "Missing split results array for objectID %lld", split.objectId);
-    Fail(E_POINTER, "GraphicOrvane:PerformEdit() missing split results.");
+    Fail(E_POINTER,
+         Format("GraphicOrvane:PerformEdit() missing split results. Object %d does not exist or may not be updated.",
+                split.objectId));
   }
   m_session.Record(outcome, kRowsCreated | kRowsChanged);
 }

@@ -10,7 +10,7 @@
 // The parameters of all parcel operations, each named as its key. An operation reads those of its own table of keys.
 namespace orvane::parcelfabric {
 
-struct Parameters : RequestParameters, parcels::DivideParams {
+struct Parameters : ChangingParameters, parcels::DivideParams {
   String gdbVersion, sessionId;
   bool usePreviousEditMoment = false, returnServiceEditsInSourceSR = false, async = false;
   // False: a preview, of which nothing is kept.

@@ -40,7 +40,7 @@ struct LayerGenerations {
   Moment serverGen = -1, serverSibGen = -1;
 };
 
-struct ZRNSyncRESTParameters : RequestParameters {
+struct ZRNSyncRESTParameters : ChangingParameters {
   // `workspace` may be null; with it, a request that names a replica and no direction has the replica's. With
   // "requestUploadId" the uploaded document is the request, and becomes `input`.
   void ReadParameters(const ParameterTable<ZRNSyncRESTParameters>& keys, std::string_view operationInput,

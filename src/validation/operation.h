@@ -14,7 +14,7 @@ namespace orvane::validation {
 
 using Call = SiblingCall;
 
-struct EditParameters : RequestParameters {
+struct EditParameters : ChangingParameters {
   String gdbVersion;
   Guid sessionId;
   bool returnEdits = false;

@@ -10,7 +10,7 @@ using Call = SiblingCall;
 using Members = std::initializer_list<std::pair<const char*, Variant>>;
 
 // What most operations of a version begin with.
-struct SessionParameters : RequestParameters {
+struct SessionParameters : ChangingParameters {
   Guid sessionId;
 };
 

@@ -87,6 +87,7 @@ TEST(FeatureOperations, RefusalsChangeNothing) {
   } cases[] = {
       {"addFeatures", "{}", 400, "Invalid value for parameter: features."},
       {"addFeatures", R"({"features": "x"})", 400, "Invalid value for parameter: features."},
+      {"addFeatures", Format(R"({"features": [%s], "gdbversion": "x"})", Well("A")), 400, "gdbversion"},
       // Each would reach more rows than was meant.
       {"deleteFeatures", R"({"objectIds": "1-2"})", 400, "objectIds"},
       {"deleteFeatures", R"({"objectids": "1", "where": "1=1"})", 400, "objectids"},
@@ -95,7 +96,8 @@ TEST(FeatureOperations, RefusalsChangeNothing) {
       {"updateFeatures", R"({"features": null})", 400, "Invalid value for parameter: features."},
       {"addFeatures", Format(R"({"features": [%s, %s], "rollbackOnFailure": true})", Well("A"), Well("B", -1)), 400,
        "depth"},
-      {"addFeatures", Format(R"({"features": [%s, {"geometry": {}}]})", Well("A")), 400, "Geometry or geometry type"},
+      {"addFeatures", Format(R"({"features": [%s, {"geometry": {}}]})", Well("A")), 400,
+       R"(GlobalId: . The object is no geometry.","details":["Number 2 of the list"])"},
       {"deleteFeatures", "{}", 500, R"(without query criteria is not allowed.","Unable to perform deleteFeatures)"},
       {"deleteFeatures", R"({"objectIds": {"id": 1}, "where": "1=1"})", 400, "objectIds"},
   };

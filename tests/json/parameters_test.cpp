@@ -10,7 +10,7 @@ namespace {
 
 constexpr CodeText kColours[] = {{1, "red"}, {2, "blue"}};
 
-struct Sample : RequestParameters {
+struct Sample : ChangingParameters {
   bool flag = false;
   int32_t count = 0;
   double width = 0;
@@ -62,7 +62,7 @@ TEST(Parameters, AreReadAsFormsAndDocumentsSpellThem) {
   EXPECT_EQ(with(R"("ids": [])").ids, std::vector<int64_t>());
   EXPECT_FALSE(with(R"("ids": "null")").ids);
   EXPECT_EQ(with(R"("colour": "BLUE")").colour, 2);
-  EXPECT_EQ(with(R"("detail": "NaN", "unknown": 1)").detail, 7);
+  EXPECT_EQ(with(R"("detail": "NaN", "unknown": 1, "COLOUR": "")").detail, 7);
 }
 
 TEST(Parameters, AreRefusedByNameInAnyOtherForm) {
@@ -76,6 +76,8 @@ TEST(Parameters, AreRefusedByNameInAnyOtherForm) {
       {"id", {R"("mine")"}},
       {"ids", {R"("99-101")", R"("1,x")", "[1.5]", "[null]", "{}"}},
       {"colour", {R"("green")", "1"}},
+      // Passed over, it would let the operation change something else.
+      {"Colour", {R"("blue")"}},
   };
   for (const auto& [key, values] : cases) {
     for (const char* value : values) {

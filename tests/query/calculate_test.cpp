@@ -55,6 +55,8 @@ TEST_F(CalculateTest, ARefusalChangesNothing) {
       {Calculation(R"({"field": "name", "value": "'a', name = 'b'"})"),
        "A value passed for the field name is invalid."},
       {Calculation(R"({"field": "name", "value": "'<script>'"})"), "A value passed for the field name is invalid."},
+      {Calculation(""), "Invalid Calculate Update Expression."},
+      {Calculation(R"({"field": "depth", "value": 1}, {"field": "depth", "value": 2})"), "Field depth is set twice."},
       {Calculation(R"({"field": "depth", "sqlExpression": "secret"})"), "Invalid calc update expression."},
       {Calculation(R"({"field": "depth", "sqlExpression": "1, name = 'x'"})"), "Invalid calc update expression."},
       {Calculation(R"({"field": "depth", "value": 1})", "secret = 1"), "Invalid calc update expression."},
