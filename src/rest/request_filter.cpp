@@ -51,7 +51,10 @@ void SetPage(const QueryParameters& parameters, const GraphicFeatureLayer& layer
   } else {
     filter.count = wanted > 0 ? std::min<int64_t>(wanted, maxRecordCount) : maxRecordCount;
   }
-  if (filter.orderBy.empty() && !layer.fields.oidPropName.empty()) filter.orderBy = QuoteName(layer.fields.oidPropName);
+  // Distinct values without the id have none of their own; they come in their own order.
+  const String& id = layer.fields.oidPropName;
+  const bool hasId = !id.empty() && (!filter.distinct || IsInSubFields(filter.subFields, id));
+  if (filter.orderBy.empty() && hasId) filter.orderBy = QuoteName(id);
 }
 
 ComPtr<ISpatialReference> OutputReference(const QueryParameters& parameters, bool geoJsonOutput,
@@ -82,10 +85,10 @@ QueryFilter SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutp
                              ISpatialReference* fallback, int32_t maxRecordCount) {
   QueryFilter filter = FilterWithCriteria(parameters, layer, fallback);
   filter.orderBy = PrepareOrderBy(layer, parameters.orderByFields);
-  SetPage(parameters, layer, maxRecordCount, filter);
   filter.outputReference = OutputReference(parameters, geoJsonOutput, fallback);
   SetSubFields(parameters, layer, filter);
   filter.distinct = parameters.returnDistinctValues;
+  SetPage(parameters, layer, maxRecordCount, filter);
   return filter;
 }
 

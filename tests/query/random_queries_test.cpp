@@ -252,11 +252,11 @@ TEST_F(RandomQueries, FindEachValueOnce) {
     String members;
     const String rows = ChooseRows(&members);
     const std::vector<String> columns = SomeOf({"kind", "name", "seen"});
-    const String order = SomeOrder(columns);
+    const String asked = Below(3) ? SomeOrder(columns) : "", order = asked.empty() ? Join(columns, ", ") : asked;
     ExpectPage("query",
                members + Format(R"(, "returnDistinctValues": true, "returnGeometry": false, "outFields": "%s",
                                    "orderByFields": "%s")",
-                                Join(columns, ","), order),
+                                Join(columns, ","), asked),
                columns,
                Format("SELECT %s FROM (SELECT DISTINCT %s FROM %s) ORDER BY %s", Shown(columns), Join(columns, ","),
                       rows, order));
