@@ -1,6 +1,7 @@
 #include "faces/com_queries.h"
 
 #include "faces/service_info.h"
+#include "geodatabase/snapshot.h"
 #include "layer/queries.h"
 #include "module/log.h"
 #include "query/attachments.h"
@@ -104,6 +105,8 @@ int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersio
   const LayerRequest request = RequestOfCaller(gdbVersion);
   const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
   RefreshVersion(service, gdbVersion, request.historicMoment);
+  Snapshot snapshot;
+  snapshot.Take(service.data.workspace);
   int64_t total = 0;
   for (const ZRNTableDescription& table : tables) {
     const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kMethod);
@@ -122,6 +125,8 @@ ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion
   DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kMethod), nullptr};
   const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
   RefreshVersion(service, gdbVersion, request.historicMoment);
+  Snapshot snapshot;
+  snapshot.Take(service.data.workspace);
   DataObjectOptions conversion{.maxRecordCount = GetMaxRecordCount(service),
                                .shapes = ShapesOf({.maxAllowableOffset = maxAllowableOffset})};
   int32_t& budget = conversion.maxRecordCount;

@@ -1,5 +1,6 @@
 #include "query/related_records.h"
 
+#include "geodatabase/snapshot.h"
 #include "json/vocabulary.h"
 #include "layer/fields.h"
 #include "layer/relations.h"
@@ -86,6 +87,9 @@ ServiceData QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsR
   }
   RelatedQuery& query = request.query;
   const auto read = [&](const GraphicFeatureLayer& source) {
+    // The pairs and their rows are found by several searches.
+    Snapshot snapshot;
+    snapshot.Take(service.data.workspace);
     const RelateInfo* relation = FindRelateInfo(source, request.relationshipId);
     const GraphicFeatureLayer& related = FindRelatedLayer(service, relation);
     query.outFields = GetSubFieldsList(related, query.outFields, request.returnGeometry);

@@ -1,3 +1,4 @@
+#include "geodatabase/snapshot.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/fields.h"
@@ -87,6 +88,9 @@ class ServiceQuery {
 
   void Answer() {
     RefreshVersion(m_service, m_parameters.gdbVersion, m_parameters.historicMoment);
+    // An edit of several layers is seen in all of them or in none.
+    Snapshot snapshot;
+    snapshot.Take(m_service.data.workspace);
     const int64_t wanted = m_parameters.resultRecordCount;
     m_budget = wanted > 0 ? static_cast<int32_t>(std::min<int64_t>(wanted, INT32_MAX)) : GetMaxRecordCount(m_service);
 

@@ -56,6 +56,22 @@ class RelatedRecords : public ::testing::Test {
   int32_t relationship = -1;
 };
 
+// Others edit both tables at once, whenever the service writes to the log and so between its searches too.
+TEST_F(RelatedRecords, AndThoseOfSeveralLayersAreOfOneMoment) {
+  Fill();
+  db.Sql(
+      "CREATE TRIGGER both AFTER UPDATE ON wells WHEN NEW.object_id = 1 BEGIN "
+      "UPDATE visits SET note = NEW.name, object_id = object_id + 9; END");
+  TestService service(db, Options());
+  int edits = 0;
+  SetLogSink([&](std::string_view) { db.Sql(Format("UPDATE wells SET name = %d", ++edits)); });
+  const Answer related = Ask(service, R"("objectIds": "1,2")");
+  EXPECT_EQ(related.At("relatedRecordGroups/*/objectId"), "1,2") << related.body;
+  const Answer both = service.Ask("", "query", R"({"layerDefs": {"0": "1=1", "1": "1=1"}})");
+  EXPECT_EQ(both.At("layers/0/features/0/attributes/name"), both.At("layers/1/features/0/attributes/note"));
+  EXPECT_GT(edits, 20);
+}
+
 TEST_F(RelatedRecords, AreGroupedOrderedPagedAndCounted) {
   Fill();
   TestService service(db, Options());
