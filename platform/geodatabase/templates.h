@@ -51,8 +51,8 @@ class TemplateStore {
 
   // By ascending id. `datasets` and `ids` restrict where they are not empty.
   std::vector<SharedTemplate> Search(std::span<const Guid> datasets, const IdSet& ids, Definitions definitions) const;
-  // Those that exist, without definitions.
-  std::vector<SharedTemplate> Find(std::span<const Guid> globalIds) const;
+  // Those that exist.
+  std::vector<SharedTemplate> Find(std::span<const Guid> globalIds, Definitions definitions = Definitions::Left) const;
   // Gives it its id. A global id in use fails.
   void Insert(SharedTemplate* added) const;
   // The row with that id.

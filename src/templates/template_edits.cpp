@@ -176,6 +176,7 @@ void UpdateOne(const SharedTemplateManager& manager, const TemplateEdit& edit, R
   row.id = stored.id;
   row.type = stored.type.value_or(TemplateType::Feature);
   row.hash = stored.hash;
+  if (!row.subtype) row.subtype = stored.subtype;
   if (const std::set<int32_t>* layers = manager.LayersOf(stored.dataset)) {
     row.dataset = stored.dataset;
     wanted.layerId = *layers->begin();

@@ -12,7 +12,7 @@ inline constexpr char kTemplateId[] = "templateId", kDefaultTool[] = "defaultToo
 inline constexpr char kUserIdentity[] = "userIdentity", kSubtype[] = "subtype", kTags[] = "tags", kHash[] = "hash";
 inline constexpr char kVisible[] = "visible", kThumbnail[] = "thumbnail", kDefinition[] = "definition";
 
-struct ShareTemplatesRestParameters : RequestParameters {
+struct ShareTemplatesRestParameters : ChangingParameters {
   std::vector<int64_t> ids, layers, templateIds;
   ComPtr<ISpatialReference> outSR;
   std::vector<String> tags;

@@ -12,9 +12,13 @@ namespace {
 using ::testing::HasSubstr;
 
 constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true,
-  "domains": [{"name": "ages", "type": "Integer", "range": [0, 99]}],
+  "domains": [{"name": "ages", "type": "Integer", "range": [0, 99]},
+              {"name": "great_ages", "type": "Integer", "range": [100, 999]}],
   "tables": [{"name": "wells", "geometry": "Point", "fields": [{"name": "name", "type": "String", "length": 20},
-                                                               {"name": "age", "type": "Integer", "domain": "ages"}]},
+                                                               {"name": "age", "type": "Integer", "domain": "ages"},
+                                                               {"name": "kind", "type": "Integer"}],
+              "subtypes": {"field": "kind", "default": 1, "codes": [
+                  {"code": 1, "name": "New"}, {"code": 2, "name": "Old", "domains": {"age": "great_ages"}}]}},
              {"name": "pipes", "geometry": "Polyline", "fields": [{"name": "well", "type": "GUID"}]},
              {"name": "visits", "fields": [{"name": "well", "type": "GUID"}]}],
   "relationships": [{"name": "well_visits", "origin": "wells", "destination": "visits", "foreignKey": "well"},
@@ -152,6 +156,24 @@ TEST_F(Templates, ARefusedRequestStoresNothing) {
   EXPECT_THAT(
       service.Ask("").At("relationships/*/id"),
       HasSubstr(List(Format(R"({"ids": %s})", id)).At("templates/0/definition/relationships/0/relationshipId")));
+}
+
+TEST_F(Templates, ValuesFitTheSubtypeOfTheFeatureThatTheyMake) {
+  ASSERT_EQ(Add({Template('A', R"("subtype": 2, "definition": {"attributes": {"age": 300}})"),
+                 Template('B', R"("definition": {"attributes": {"kind": 2}})")})
+                .status,
+            200);
+  EXPECT_EQ(Update(R"({"globalId": "@A", "definition": {"attributes": {"age": 400}}})").status, 200);
+  const char* tooYoung[] = {
+      R"("subtype": 2, "definition": {"attributes": {"age": 30}})",
+      R"("type": "preset", "definition": {"parts": [{"template": "@A", "attributes": {"age": 30}}]})",
+      R"("type": "preset", "definition": {"parts": [{"template": "@B", "attributes": {"age": 30}}]})"};
+  for (const char* members : tooYoung) {
+    EXPECT_EQ(Add({Template('C', members)}).Error(), "Invalid value for parameter: age.") << members;
+    const String old = Replace(members, "30", "300");
+    EXPECT_EQ(Add({Template('C', old)}).status, 200) << old;
+    Delete("@C");
+  }
 }
 
 TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {

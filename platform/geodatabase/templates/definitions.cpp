@@ -53,7 +53,11 @@ class Transcoder {
   };
 
   Transcoder(const DefinitionContext& context, const SharedTemplate& of, Target target)
-      : m_context(context), m_dataset(of.dataset.value_or(kNullGuid)), m_type(of.type), m_target(target) {}
+      : m_context(context),
+        m_dataset(of.dataset.value_or(kNullGuid)),
+        m_type(of.type),
+        m_subtype(of.subtype),
+        m_target(target) {}
 
   JsonPtr Definition(IJSONObject* given) const {
     if (m_type.value_or(TemplateType::Feature) == TemplateType::Feature) {
@@ -107,7 +111,7 @@ class Transcoder {
     if (key == kAttributes || key == c_geometry) {
       const JsonPtr object = Member<JsonPtr>(given, key).value_or(nullptr);
       if (!object) Reject(key);
-      return key == c_geometry ? Geometry(object) : Attributes(object, dataset);
+      return key == c_geometry ? Geometry(object) : Attributes(object, dataset, given);
     }
     const std::optional<Guid> guid = GuidMember(given, key);
     if (!guid || (key == kDataset && m_target == Target::Table && !TableOf(*guid))) Reject(key);
@@ -134,27 +138,43 @@ class Transcoder {
     return written;
   }
 
+  // Nothing but an empty one where the part names none.
+  SharedTemplate UsedTemplate(IJSONObject* part) const {
+    const auto used = GuidMember(part, kTemplate);
+    if (!used) return {};
+    TemplateStore store;
+    store.Open(m_context.workspace);
+    std::vector<SharedTemplate> found = store.Find({&*used, 1}, TemplateStore::Definitions::Read);
+    return found.empty() ? SharedTemplate() : std::move(found.front());
+  }
+
   // A part is of the dataset that it names, else of its template's, else of this template's.
   Guid DatasetOf(IJSONObject* part) const {
     if (const auto named = GuidMember(part, kDataset)) return *named;
-    std::vector<SharedTemplate> found;
-    if (const auto used = GuidMember(part, kTemplate)) {
-      TemplateStore store;
-      store.Open(m_context.workspace);
-      found = store.Find({&*used, 1});
-    }
-    return found.empty() ? m_dataset : found.front().dataset.value_or(m_dataset);
+    return UsedTemplate(part).dataset.value_or(m_dataset);
   }
 
   ComPtr<ITable> TableOf(const Guid& dataset) const { return query<ITable>(m_context.workspace->FindDataset(dataset)); }
 
-  static int32_t SubtypeOf(const TableInfo& info, IJSONObject* attributes) {
-    if (info.subtypeField < 0) return info.defaultSubtype;
+  static std::optional<int32_t> SubtypeIn(IJSONObject* attributes, const TableInfo& info) {
     for (auto& [field, node] : attributes->Members()) {
-      if (EqualNoCase(field, info.fields[info.subtypeField].name))
-        return static_cast<int32_t>(node.Value().AsInteger().value_or(info.defaultSubtype));
+      if (!EqualNoCase(field, info.fields[info.subtypeField].name)) continue;
+      if (const auto code = node.Value().AsInteger()) return static_cast<int32_t>(*code);
     }
-    return info.defaultSubtype;
+    return std::nullopt;
+  }
+
+  // Of the row that `owner`, a definition or a part of one, makes with these attributes: a part begins with the values
+  // of the template that it uses.
+  int32_t SubtypeOf(IJSONObject* owner, IJSONObject* attributes, const TableInfo& info) const {
+    if (info.subtypeField < 0) return info.defaultSubtype;
+    if (const auto named = SubtypeIn(attributes, info)) return *named;
+    if (m_type.value_or(TemplateType::Feature) == TemplateType::Feature) return m_subtype.value_or(info.defaultSubtype);
+    const SharedTemplate used = UsedTemplate(owner);
+    const JsonPtr definition = used.definition ? TryParseJSON(*used.definition) : nullptr;
+    const JsonPtr values = definition ? Member<JsonPtr>(definition, kAttributes).value_or(nullptr) : nullptr;
+    const std::optional<int32_t> inherited = values ? SubtypeIn(values, info) : std::nullopt;
+    return inherited.value_or(used.subtype.value_or(info.defaultSubtype));
   }
 
   // Whoever uses the template would be refused for the value.
@@ -171,10 +191,10 @@ class Transcoder {
     return !domain || Allows(*domain, *fitted);
   }
 
-  JsonPtr Attributes(IJSONObject* given, const Guid& dataset) const {
+  JsonPtr Attributes(IJSONObject* given, const Guid& dataset, IJSONObject* owner) const {
     const ComPtr<ITable> table = m_target == Target::Table ? TableOf(dataset) : nullptr;
     const TableInfoPtr info = table ? table->Info() : nullptr;
-    const int32_t subtype = info ? SubtypeOf(*info, given) : 0;
+    const int32_t subtype = info ? SubtypeOf(owner, given, *info) : 0;
     const JsonPtr written = MakeJSONObject();
     for (auto& [name, node] : given->Members()) {
       const String& field = name;
@@ -219,6 +239,7 @@ class Transcoder {
   const DefinitionContext& m_context;
   const Guid m_dataset;
   const std::optional<TemplateType> m_type;
+  const std::optional<int32_t> m_subtype;
   const Target m_target;
 };
 

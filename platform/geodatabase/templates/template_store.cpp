@@ -148,9 +148,9 @@ std::vector<SharedTemplate> TemplateStore::Search(std::span<const Guid> datasets
   return ReadTemplates(m_templates, std::move(filter), definitions);
 }
 
-std::vector<SharedTemplate> TemplateStore::Find(std::span<const Guid> globalIds) const {
+std::vector<SharedTemplate> TemplateStore::Find(std::span<const Guid> globalIds, Definitions definitions) const {
   if (globalIds.empty()) return {};
-  return ReadTemplates(m_templates, RowsWith(c_fnEditingTemplatesGlobalId, globalIds), Definitions::Left);
+  return ReadTemplates(m_templates, RowsWith(c_fnEditingTemplatesGlobalId, globalIds), definitions);
 }
 
 void TemplateStore::Insert(SharedTemplate* added) const {
