@@ -59,8 +59,10 @@ ServiceDefinition CompleteDefinition(const HostConfiguration& host, ServiceDefin
   if (definition.map.empty()) Fail(E_INVALIDARG, Format("The service '%s' has no map.", definition.name));
   definition.map = std::filesystem::absolute(definition.map).string();
   if (definition.name.empty()) definition.name = ServiceNameOf(definition.map);
-  if (!IsServiceName(definition.name))
-    Fail(E_INVALIDARG, Format("'%s' cannot be the name of a service.", definition.name));
+  if (!IsServiceName(definition.name)) {
+    Fail(E_INVALIDARG, Format("'%s' cannot be the name of a service, but '%s' could.", definition.name,
+                              SafeFileName(definition.name)));
+  }
   for (ExtensionDefinition& extension : definition.extensions) {
     const ExtensionType* type = host.FindType(extension.type);
     if (!type || definition.FindExtension(extension.type) != &extension) {

@@ -327,6 +327,19 @@ TEST(TimestampOffsetTest, IsComparedByItsInstantInAnalysesAndDistinctValues) {
   EXPECT_EQ(calls->Count({.subFields = "at", .distinct = true}), 3);
 }
 
+TEST(ForeignSearchTest, ColumnsMayBeNamedTrueAndFalseWhereNoHistoryIsWanted) {
+  const auto file = TestGeodatabase::Foreign(ForeignTable("answers", R"("true", "False" INTEGER)") +
+                                             "INSERT INTO answers VALUES (1, 5, 2), (2, 7, 2), (3, 1, 1);");
+  const auto answers = file.Open("answers");
+  const Analysis what = {.measures = {{.kind = "sum", .expression = "\"true\"", .name = "TRUE"}},
+                         .groupBy = {"\"False\""},
+                         .orderBy = "\"true\" DESC"};
+  EXPECT_THAT(Rows(answers->Analyse(what), "False, TRUE"), ElementsAre("2|12", "1|1"));
+  TableInfo wanted = *answers->Info();
+  wanted.registration = Registration::ArchivingOnly;
+  EXPECT_EQ(Guarded([&] { file->ChangeClass(answers, wanted); }), E_INVALIDARG);
+}
+
 TEST(ForeignSearchTest, DatesInSeveralFormsSortAndCountAsTheirMoments) {
   const auto file = TestGeodatabase::Foreign(ForeignTable("visits", "seen DATETIME") + R"(
       INSERT INTO visits(seen) VALUES('2020-05-01T10:00:00.500Z'), ('2020-05-01T10:00:00Z'), ('2020-05-01 10:00:00.000');)");

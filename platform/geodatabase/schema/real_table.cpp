@@ -56,14 +56,18 @@ void ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry, s
   if (untyped.empty() || entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return;
   constexpr std::string_view kDay = "'[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]'";
   constexpr int kFacts = 6;
-  String facts;
+  // By names of our own, since SQLite calls no column of a subquery "true" or "false".
+  String facts, columns;
   for (const int field : untyped) {
+    const String name = Format("f%d", field);
+    columns += (columns.empty() ? "" : ", ") + QuoteName((*fields)[field].name) + " AS " + name;
     facts += Format(
         "%1 max(typeof(%2) = 'integer'), max(typeof(%2) = 'real'), max(typeof(%2) = 'text'), max(typeof(%2) = 'blob'), "
         "min(iif(%2 IS NULL, NULL, substr(%2, 1, 10) GLOB %3)), max(length(%2) > 10)",
-        facts.empty() ? "SELECT" : ",", QuoteName((*fields)[field].name), kDay);
+        facts.empty() ? "SELECT" : ",", name, kDay);
   }
-  SqliteStatement cells(connection, facts + " FROM (SELECT * FROM " + QuoteName(entry.tableName) + " LIMIT 200)");
+  SqliteStatement cells(connection,
+                        Format("%s FROM (SELECT %s FROM %s LIMIT 200)", facts, columns, QuoteName(entry.tableName)));
   cells.Next();
   int column = 0;
   for (const int field : untyped) {

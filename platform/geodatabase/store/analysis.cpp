@@ -39,6 +39,12 @@ constexpr MeasureKind kMeasureKinds[] = {
 
 constexpr std::string_view kIdAlias = "\"kelvo id\"";
 
+// The name of a result within the statement: SQLite calls no column of a subquery "true" or "false".
+Field Aliased(Field result) {
+  if (EqualNoCase(result.name, "true") || EqualNoCase(result.name, "false")) result.name.insert(0, "kelvo ");
+  return result;
+}
+
 const MeasureKind* FindKind(std::string_view name) {
   for (const MeasureKind& kind : kMeasureKinds) {
     if (EqualNoCase(kind.name, name)) return &kind;
@@ -91,7 +97,7 @@ class AnalysisQuery {
     }
 
     SqlText sql, results;
-    for (const Field& field : Results()) results.Separate(", ") << QuoteName(field.name);
+    for (const Field& field : Results()) results.Separate(", ") << QuoteName(Aliased(field).name);
     sql << (filter.distinct ? "SELECT DISTINCT " : "SELECT ") << results << " FROM (SELECT " << m_columns;
     ReadsOutermostOnly(filter) ? AppendOutermostRows(m_searched.table->GetStore(), *m_searched.entry, &sql)
                                : AppendScannedRows(m_searched, filter, &sql);
@@ -122,7 +128,7 @@ class AnalysisQuery {
       Fail(E_INVALIDARG, Format("Two columns of the result are named '%s'.", field.name));
     }
     if (field.name.find('\0') != String::npos) Fail(E_INVALIDARG, "A column's name holds a null character.");
-    m_columns.Separate(", ") << value << " AS " << QuoteName(field.name);
+    m_columns.Separate(", ") << value << " AS " << QuoteName(Aliased(field).name);
     m_layout->Add(std::move(field), -1);
   }
 
@@ -257,7 +263,7 @@ class AnalysisQuery {
     if (!Trim(m_what.orderBy).empty()) items = ParseOrderBy(m_what.orderBy, Results());
     for (int key = 0; key < keys; ++key) items.push_back({key, false});
     for (const OrderItem& item : items) {
-      order->Separate(", ") << StoreKey(Results()[item.field]) << (item.descending ? " DESC" : "");
+      order->Separate(", ") << StoreKey(Aliased(Results()[item.field])) << (item.descending ? " DESC" : "");
     }
   }
 
