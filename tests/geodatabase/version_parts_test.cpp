@@ -85,6 +85,14 @@ TEST_F(Parts, ThatTheVersionAddedBringBackTheWholesThatDefaultDeleted) {
   EXPECT_EQ(Content(main), "1,2 / 1 / 2");
 }
 
+TEST_F(Parts, ThatTheVersionAddedToAWholeThatItHadDeletedMakeNoConflict) {
+  Delete(planned.houses, 1);
+  Insert(planned.rooms, {{"house", 1}});
+  EXPECT_FALSE(plan.Reconcile());
+  plan->Post("");
+  EXPECT_EQ(Content(main), "1,2 /  / ");
+}
+
 TEST_F(Parts, WhoseWholeWasGoneBeforeTheVersionBeganStayAsTheyAre) {
   // As older versions left them, which did not follow what other programs delete.
   file.Sql("DELETE FROM houses");

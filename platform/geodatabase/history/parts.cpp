@@ -77,6 +77,8 @@ class Families {
       std::erase_if(mentions, [&](const KeyedRow& row) { return !gone.contains(row.key); });
       Delete(link.part.Class(), IdsOf(mentions), false);
     }
+    // A part that the version itself has added to a whole that it had deleted is no matter of DEFAULT's.
+    std::erase_if(m_changed, [&](const auto& changed) { return !WasInDefault(changed.first); });
     return std::move(m_changed);
   }
 
@@ -100,6 +102,13 @@ class Families {
   }
 
  private:
+  bool WasInDefault(const std::pair<int32_t, int64_t>& row) {
+    const ClassHistoryPtr history = m_state.HistoryOf(row.first);
+    return QueryNumber(Connection(), history->Sql(R"(SELECT EXISTS (SELECT 1 FROM $T WHERE $key = ?1)
+        OR EXISTS (SELECT 1 FROM $H WHERE fid = ?1 AND h_version = 0))"),
+                       row.second) != 0;
+  }
+
   // The rows that DEFAULT has added under the global id of a row that the version has and DEFAULT does not: it was
   // deleted there and added again, or both sides have added it. Each comes with the version's, which stays, as in any
   // conflict.
