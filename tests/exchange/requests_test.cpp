@@ -52,7 +52,9 @@ TEST(JSONSync, AppliesEachListAndAnswersWithWhatTheClientLacks) {
   EXPECT_EQ(KeysAt(answer, "edits/0/features"), "adds,updates,addResults,updateResults");
   EXPECT_EQ(answer.At("edits/0/features/adds/*/attributes/name"), "Theirs");
   EXPECT_EQ(answer.At("edits/0/features/adds/0/geometry/coordinates"), "[6,6]");
-  EXPECT_EQ(answer.At("edits/0/features/updates/*/attributes/a"), "7");
+  // Of its own new well the client lacks what the server has filled.
+  EXPECT_EQ(answer.At("edits/0/features/updates/*/attributes/name"), "Nearer,Mine");
+  EXPECT_EQ(answer.At("edits/0/features/updates/*/attributes/creator"), "ada,ada");
   EXPECT_EQ(answer.At("edits/0/features/addResults"),
             Format(R"([{"objectId":6,"globalId":"%s","success":true}])", Id(1)));
   EXPECT_EQ(answer.At("edits/0/attachments/adds/*/data"), EncodeBase64(WellField::PhotoOf("Theirs")));

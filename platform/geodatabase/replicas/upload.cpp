@@ -60,7 +60,12 @@ class TableUpload {
         m_writable.push_back(position);
     }
     for (const AttributeRule& rule : m_info.rules) {
-      if (rule.enabled && rule.kind == RuleKind::Calculation) m_calculated.push_back(rule.field);
+      if (rule.enabled && rule.kind == RuleKind::Calculation) m_filled.push_back(rule.field);
+    }
+    for (const Field& field : m_share.fields) {
+      const int position = m_info.fields.Find(field.name);
+      const bool isId = position == m_info.objectId || position == m_info.globalId;
+      if (m_info.IsMaintained(position) && !isId) m_filled.push_back(position);
     }
     if (m_share.kind != Share::Kind::Attachments) m_ends = history::ReadEnds(m_store.History().State(), m_info.id);
   }
@@ -325,9 +330,11 @@ class TableUpload {
 
   // A field that the client has left out is null in its copy.
   bool HoldsNothingElse(IRow* row, const Values& values) const {
-    return values.size() == m_writable.size() || std::ranges::all_of(m_writable, [&](int field) {
-             return std::ranges::count(values, field, &SentRow::Value::field) > 0 || row->GetValue(field).IsNothing();
-           });
+    const auto isSentOrNull = [&](int field) {
+      return std::ranges::count(values, field, &SentRow::Value::field) > 0 || row->GetValue(field).IsNothing();
+    };
+    return std::ranges::all_of(m_filled, isSentOrNull) &&
+           (values.size() == m_writable.size() || std::ranges::all_of(m_writable, isSentOrNull));
   }
 
   void Add(const SentRow& sent) {
@@ -398,7 +405,7 @@ class TableUpload {
     const ComPtr<IRow> original = m_scope.Open(m_share, first)->GetRows({id})->NextRow();
     if (!original) return;
     std::erase_if(sent->values, [&](const SentRow::Value& value) {
-      return std::ranges::count(m_calculated, value.field) > 0 || Holds(original, value);
+      return std::ranges::count(m_filled, value.field) > 0 || Holds(original, value);
     });
   }
 
@@ -428,13 +435,13 @@ class TableUpload {
 
   void WriteChanges(const SentRow& sent, IRow* row, IRow* owner) {
     CheckDefinition(owner);
-    Values before, calculated;
+    Values before, filled;
     for (const SentRow::Value& value : sent.values) before.push_back({value.field, row->GetValue(value.field)});
-    for (int field : m_calculated) calculated.push_back({field, row->GetValue(field)});
+    for (int field : m_filled) filled.push_back({field, row->GetValue(field)});
     if (!Write(sent.values, row, Change::Update) || HoldsAll(row, before)) return Drop(sent);
     CheckKindIsAllowed(Change::Update);
     StoreRow(row, owner, Change::Update);
-    if (!sent.isMended && HoldsAll(row, sent.values) && HoldsAll(row, calculated)) m_own.asSent.Add(row->Id());
+    if (!sent.isMended && HoldsAll(row, sent.values) && HoldsAll(row, filled)) m_own.asSent.Add(row->Id());
   }
 
   void Delete(const SentRow& sent) {
@@ -461,7 +468,8 @@ class TableUpload {
   const ComPtr<ITable> m_table;
   Store& m_store;
   String m_findRow, m_findFirstImage;
-  std::vector<int> m_writable, m_calculated;
+  std::vector<int> m_writable;
+  std::vector<int> m_filled;  // by the server itself: by its rules, with lengths and areas, and to track who edits
   ComPtr<IPropertySet> m_attributes;
   std::optional<RowMapper> m_inserts, m_updates;
   std::vector<history::PartLink> m_ends;
