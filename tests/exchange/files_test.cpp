@@ -259,6 +259,15 @@ TEST(FileSync, RowsThatLieOutsideGoWhenTheServerDeletesThem) {
   EXPECT_EQ(service.SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
 }
 
+TEST(FileSync, AnUploadAloneTakesAwayWhatLiesOutsideWhereSuchRowsAreToGo) {
+  WellField data;
+  SyncedService service(data, {{"syncRowsMovedOutsideFilter", "true"}});
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(AddWell(1, "Made outside", 60));
+  service.Synchronize(copy, R"("syncDirection": "upload")");
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), ElementsAre("Near", "Other"));
+}
+
 TEST(FileSync, TakesATableWithADotInItsName) {
   const WellField data;
   Gdal({"ogr2ogr", "-update", "-nln", "my.wells", data.Path(), data.Path(), "wells"});

@@ -55,7 +55,10 @@ class ChangeFinder {
       FindRows(participant, movement, &changes);
       FindDeletes(participant, movement, &changes);
     }
-    if (participant.hearsBack) FindCorrections(participant, &changes);
+    if (participant.hearsBack) {
+      if (m_sendMovedOut) FindMovedOutByClient(participant, &changes);
+      FindCorrections(participant, &changes);
+    }
     return changes;
   }
 
@@ -108,10 +111,6 @@ class ChangeFinder {
     FindPassersBy(share, participant.since, movement, add);
     FindLostStrays(participant, add);
     if (!m_sendMovedOut) NoteStrays(m_scope, participant, movedOut, m_moment);
-    if (m_sendMovedOut) {
-      const IdSet outside = Without(participant.uploaded, m_scope.Members(share, m_moment, participant.uploaded));
-      ForEachGlobalId(share, m_moment, {.ids = outside}, add);
-    }
     for (const String& globalId : participant.deleted) changes->deletes.erase(globalId);
     if (changes->deletes.empty()) return;
     ForEachGlobalId(share, m_moment, {.ids = movement.are},
@@ -153,6 +152,14 @@ class ChangeFinder {
     const QueryFilter form{.subFields = QuoteName(share.GlobalIdName())};
     const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after, &form);
     ForEachRow(*rows, [&](const Cell* cells) { visit(String(cells[0].View())); });
+  }
+
+  // Also of an upload alone: no later download finds rows that never belonged to the replica.
+  void FindMovedOutByClient(const Participant& participant, Changes* changes) const {
+    const Share& share = *participant.share;
+    const IdSet outside = Without(participant.uploaded, m_scope.Members(share, m_moment, participant.uploaded));
+    ForEachGlobalId(share, m_moment, {.ids = outside},
+                    [&](String globalId) { changes->deletes.insert(std::move(globalId)); });
   }
 
   // Rows whose edits were dropped come as the server has them; those that the client may not see, as deletes.
