@@ -191,6 +191,17 @@ TEST(ReplicaContent, BringsThePairsOfARelationshipUnaskedButNotTheirHiddenFields
   EXPECT_THAT(Rows(copy.Open("owners"), "name"), ElementsAre("first"));
   EXPECT_THAT(copy.Sql("SELECT count(*) FROM titles"), ElementsAre("1"));
   EXPECT_EQ(service.BytesAt(file).find("a fortune"), String::npos);
+
+  // Asked for with one of its sides, the table is one like any other.
+  OfflineService without(data, {}, kOfflineCapabilities, R"({"tables": [{"id": 0, "source": "plots"},
+      {"id": 2, "source": "titles", "fields": [{"name": "destination_id", "visible": false}]}]})");
+  for (const auto& [query, pairs] : {std::pair{"{}", "1"}, {R"({"queryOption": "all"})", "2"}}) {
+    const auto alone = TestGeodatabase::CopyOf(without.FileOf(without.CreateReplica(Format(
+        R"("layers": [0, 2], "geometry": null, "layerQueries": {"0": {"where": "name = 'first'"}, "2": %s})", query))));
+    EXPECT_THAT(alone.Sql("SELECT count(*) FROM titles"), ElementsAre(pairs));
+    EXPECT_THAT(alone.Sql("SELECT name FROM pragma_table_info('titles')"),
+                testing::UnorderedElementsAre("object_id", "global_id", "origin_id", "price"));
+  }
 }
 
 }  // namespace

@@ -101,9 +101,11 @@ class Planner {
   // Pairs that are asked for without both their sides are a table like any other.
   bool StandsAlone(Share* share) const {
     const ReplicaDataset& dataset = m_description.datasets[share->dataset];
-    if (share->kind == Share::Kind::Pairs && dataset.layerId >= 0 && dataset.rows != RowChoice::None) {
+    if (share->kind == Share::Kind::Pairs && dataset.layerId >= 0) {
       share->kind = Share::Kind::Class;
-      share->follows = false;
+      share->KeepFields(dataset.fields);
+      share->follows = dataset.rows == RowChoice::None;
+      if (share->follows && dataset.includeRelated) LinkToEnds(share);
     }
     return share->kind == Share::Kind::Class;
   }
@@ -181,7 +183,11 @@ class Planner {
 
   void LinkPairs(Share* share) const {
     const RelationshipInfo& pairs = *share->entry->relationship;
-    if (!ShowsKey(pairs.origin, pairs.originKey) || !ShowsKey(pairs.destination, pairs.destinationKey)) return;
+    if (ShowsKey(pairs.origin, pairs.originKey) && ShowsKey(pairs.destination, pairs.destinationKey)) LinkToEnds(share);
+  }
+
+  void LinkToEnds(Share* share) const {
+    const RelationshipInfo& pairs = *share->entry->relationship;
     AddLink(share, pairs.originForeignKey, Taken(pairs.origin), pairs.originKey);
     AddLink(share, pairs.destinationForeignKey, Taken(pairs.destination), pairs.destinationKey);
   }
