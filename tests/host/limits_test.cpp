@@ -60,6 +60,7 @@ TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
       {"a packed body of a stranger", Post("closed", form + kPacked, Packed("token=a")), 401},
       {"a packed body of an account", Post("closed", form + kPacked + bearer, Packed("a=1")), 200},
       {"a body that unpacks a thousandfold", Post("town", form + kPacked, bomb), 413},
+      {"a body that is packed in an unknown way", Post("town", form + "Content-Encoding: zstd\r\n", "a=1"), 415},
       {"a packed multipart form", Post("town", parts + kPacked, Packed(token + end)), 415},
       {"a large form", Post("town", form, "a=" + large), 413},
       {"a large field", Post("town", parts, Part(R"(name="a")", large) + end), 413},

@@ -27,7 +27,12 @@ bool IsMultipart(const HttpRequest& request) {
 
 bool IsPacked(const HttpRequest& request) {
   const std::string_view encoding = request.Header("Content-Encoding");
-  return !encoding.empty() && encoding != "identity";
+  return !encoding.empty() && !EqualNoCase(encoding, "identity");
+}
+
+// The library hands on as it is what it cannot unpack, and bytes that make no sense as a form pass for an empty one.
+bool CanBeUnpacked(std::string_view encoding) {
+  return encoding == "gzip" || encoding == "deflate" || encoding == "br";
 }
 
 // 0 when it comes in chunks.
@@ -135,6 +140,8 @@ void RequestInput::ReadParts(HttpRequest& request) {
 void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&)>& nextPart,
                            const Work<void(std::string_view)>& bytes) {
   const bool isPacked = IsPacked(request);
+  if (isPacked && !CanBeUnpacked(request.Header("Content-Encoding")))
+    Refuse(415, "The encoding of the body is not known. Send it as it is, or packed with gzip.");
   if (isPacked && m_awaitsToken) Refuse(401, "A packed body needs the token in a header.");
   // The library would gather the head of a part without bound, before we see a byte.
   if (isPacked && IsMultipart(request)) Refuse(415, "A multipart form must not be packed.");
