@@ -2,6 +2,7 @@
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "host/configuration.h"
+#include "host/outbound/transfer.h"
 #include "host/service_environment.h"
 #include "json/entry_reader.h"
 #include "json/vocabulary.h"
@@ -24,9 +25,14 @@ void ReadPath(EntryReader& entry, std::string_view key, const path& folder, Stri
 
 void ReadUrl(EntryReader& entry, std::string_view key, String* url) {
   entry.Read(key, url);
-  if (!url->empty() && !url->starts_with("http://") && !url->starts_with("https://")) {
-    entry.Reject(key, "must begin with http:// or https://");
-  }
+  if (!url->empty() && Failed(Guarded([&] { HostOfUrl(*url); }))) entry.Reject(key, "must be an http or https address");
+}
+
+// As browsers send it: a scheme and a host in small letters, perhaps a port.
+bool IsOrigin(std::string_view text) {
+  const std::string_view authority = SplitOnce(text, "://").second;
+  return text == "*" || text == "null" ||
+         (!authority.empty() && authority.find('/') == authority.npos && ToLower(text) == text);
 }
 
 void ReadProperties(EntryReader& entry, Settings* settings) {
@@ -56,7 +62,9 @@ void ReadAccount(EntryReader& entry, Account& account) {
     account.privileges = Join(words, ",");
   }
   account.tokenSha256 = ToLower(account.tokenSha256);
-  if (!account.user.empty() && account.tokenSha256.size() != 64) entry.Reject("tokenSha256", "must have 64 digits");
+  const bool isHash =
+      account.tokenSha256.size() == 64 && account.tokenSha256.find_first_not_of("0123456789abcdef") == String::npos;
+  if (!account.user.empty() && !isHash) entry.Reject("tokenSha256", "must have 64 hexadecimal digits");
   // Its rights would go to everybody who comes without a token.
   if (account.user.empty() && !account.tokenSha256.empty()) entry.Reject("user", "is missing");
 }
@@ -160,8 +168,9 @@ void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   entry.Read("downloadHosts", &host.downloadHosts);
   entry.Read("allowedOrigins", &host.allowedOrigins);
   for (const String& origin : host.allowedOrigins) {
-    if (origin.ends_with('/'))
-      entry.Reject("allowedOrigins", Format("has '%s': no browser sends an origin with a slash at its end", origin));
+    if (!IsOrigin(origin))
+      entry.Reject("allowedOrigins",
+                   Format("has '%s', which no browser sends: write it as https://maps.example.org", origin));
   }
   entry.ReadObject("dataStores", [&](EntryReader& stores) {
     for (const String& name : stores.Keys()) ReadPath(stores, name, folder, &host.dataStores[name]);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "json/document.h"
 #include "layer/fields.h"
 #include "module/log.h"
@@ -17,6 +19,15 @@ ComPtr<IJSONObject> ReadTrustedFields(IPropertySet* properties) {
   if (ComPtr<IJSONObject> trusted = TryParseJSON(*text)) return trusted;
   LogWarning(kMethod, "xssTrustedFields is not a JSON object: no field is trusted.");
   return nullptr;
+}
+
+void TellUnknownLayers(const GraphicOrvane& service, IJSONObject* trusted) {
+  if (!trusted) return;
+  const auto& layers = service.layers.GetDataObjectTables();
+  for (const auto& [name, fields] : trusted->Members()) {
+    if (std::ranges::none_of(layers, [&](const auto& layer) { return layer.second->name == name; }))
+      LogWarning(kMethod, "xssTrustedFields names the layer '%s', which the service does not have.", name);
+  }
 }
 
 // The first of two words unless the second is said. Any other word is told, since it counts as the first.
@@ -47,6 +58,7 @@ void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties) {
   LogDetail(kMethod, "xssInputRule = %s", settings.xssRejectInvalidInput ? "rejectInvalid" : "sanitizeInvalid");
 
   const ComPtr<IJSONObject> trusted = ReadTrustedFields(properties);
+  TellUnknownLayers(service, trusted);
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     layer->protection.xssValidateInputOnly = settings.xssValidateInputOnly;
     layer->protection.xssRejectInvalidInput = settings.xssRejectInvalidInput;

@@ -51,6 +51,7 @@ void ReadZDefault(const Reading& reading) {
   const std::optional<double> number = ParseNumber(reading.text.value_or(""));
   double& value = reading.settings.zDefaultValue;
   value = number && !std::isnan(*number) ? *number : 0;
+  if (reading.text && !number) TellUnreadable(reading.key, *reading.text, "0");
   if (!number) {
     LogMessage(kLogSummary, kMethod, LogCode::ZDefaultNotReadable, Msg::PropertyNotParsed, reading.key,
                reading.text.value_or(""), Format("%f", value));

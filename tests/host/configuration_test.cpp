@@ -46,7 +46,10 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"services": [{"map": "a", "access": "private"}]})", "services[0].access must be"},
       {R"({"services": [{"name": "a"}]})", "services[0].map is missing"},
       {R"({"services": [{"map": "a", "webhooks": [{"url": "http://a", "events": "rowsMade"}]}]})", "'rowsMade'"},
+      {R"({"publicUrl": "https://a.example "})", "publicUrl must be"},
       {R"({"accounts": [{"user": "ann"}]})", "accounts[0].tokenSha256"},
+      {R"({"accounts": [{"user": "ann", "tokenSha256": "%1"}, {"user": "ben", "tokenSha256": "g%2"}]})",
+       "accounts[1].tokenSha256 must have 64 hex"},
       {R"({"accounts": [{"tokenSha256": "0", "administrator": true}]})", "accounts[0].user is missing"},
       {R"({"accounts": [{"user": "Jörg", "tokenSha256": "%1"}, {"user": "Jörg", "tokenSha256": "%1"},
                         {"user": "JÖRG", "tokenSha256": "%1"}]})",
@@ -56,14 +59,16 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"accounts": [{"user": "ann", "tokenSha256": "%1", "privileges": ["edits"]}]})",
        "accounts[0].privileges has the unknown word 'edits'"},
       {R"({"privateKey": "key.pem"})", "privateKey needs a certificate"},
-      {R"({"allowedOrigins": ["https://a.example/"]})", "allowedOrigins has 'https://a.example/'"},
+      {R"({"allowedOrigins": ["*", "null", "app://a:80", "https://a.example/"]})", "has 'https://a.example/'"},
+      {R"({"allowedOrigins": ["https://a.example", "a.example"]})", "allowedOrigins has 'a.example'"},
+      {R"({"allowedOrigins": ["https://A.example"]})", "allowedOrigins has 'https://A.example'"},
       {R"({"accounts": "missing.json"})", "missing.json"},
   };
   const TempFolder folder;
   const String file = folder.Path() / "host.json";
   for (const auto& [text, complaint] : cases) {
     HostConfiguration host;
-    WriteWholeFile(file, Replace(text, "%1", String(64, 'a')));
+    WriteWholeFile(file, Replace(Replace(text, "%1", String(64, 'a')), "%2", String(63, 'a')));
     const HRESULT result = Guarded([&] { host.Load(file); });
     EXPECT_EQ(result, E_INVALIDARG) << text;
     EXPECT_THAT(Explain(result), HasSubstr(complaint));
