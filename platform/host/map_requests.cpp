@@ -15,6 +15,11 @@ AskedLayer FindAskedLayer(const RestCall& call) {
   return {.id = static_cast<int32_t>(*number)};
 }
 
+ResultFormat FormatOf(RestCall& call) {
+  RequireFormat(call, {"json", "geojson", "pbf"});
+  return ResultFormatOf(call.request.format);
+}
+
 // `ask` makes the answer for a layer.
 void Answer(RestCall& call, ResultFormat format, const auto& ask) {
   const AskedLayer layer = FindAskedLayer(call);
@@ -29,12 +34,12 @@ void Answer(RestCall& call, ResultFormat format, const auto& ask) {
 }  // namespace
 
 void AnswerComputedQuery(RestCall& call, IMapServer& map, const QueryParameters& parameters) {
-  const ResultFormat format = ResultFormatOf(call.request.format);
+  const ResultFormat format = FormatOf(call);
   Answer(call, format, [&](const AskedLayer& layer) { return AnswerQuery(&map, layer, parameters, format); });
 }
 
 void AnswerAnalyticQuery(RestCall& call, IMapServer& map, const AnalyticParameters& parameters) {
-  const ResultFormat format = ResultFormatOf(call.request.format);
+  const ResultFormat format = FormatOf(call);
   Answer(call, format, [&](const AskedLayer& layer) { return AnswerAnalytics(&map, layer, parameters, format); });
 }
 

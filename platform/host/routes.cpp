@@ -32,6 +32,15 @@ void BodyToBytes(RestResponse& response) {
 
 }  // namespace
 
+void RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats) {
+  for (const std::string_view format : formats) {
+    if (EqualNoCase(call.request.format, format)) return;
+  }
+  const String offered = Join(std::vector<String>(formats.begin(), formats.end()), ", ");
+  Fail(AnswerError(call.response, RestErrorKind::InvalidArgs, {},
+                   {.details = {Format("The parameter f must be one of: %s.", offered)}}));
+}
+
 String RouteParameters::Names() const {
   if (!m_table) return m_names;
   std::vector<String> names;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <initializer_list>
 #include <map>
 #include <span>
 #include <string_view>
@@ -79,6 +80,9 @@ struct RestCall {
   std::map<String, String> ids;  // ids["layers"] is "3" for layers/3; keys are spelled as in the table.
   RestResponse& response;
 };
+
+// Refuses a request for any other format. The case does not matter.
+void RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats = {"json"});
 
 template <class Server>
 struct ServerCall : RestCall {

@@ -76,8 +76,16 @@ bool AsksForComputedRows(const QueryParameters& parameters) {
          (parameters.returnDistinctValues && parameters.geometry && !parameters.objectIds && AsksForRows(parameters));
 }
 
+void RefuseGroupsWithoutStatistics(const QueryParameters& parameters) {
+  if (parameters.outStatistics) return;
+  if (!parameters.groupByFieldsForStatistics.empty())
+    Fail(RefuseParameter(E_PARAMETER_VALUE, "groupByFieldsForStatistics"));
+  if (!parameters.having.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, "having"));
+}
+
 String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format) {
   if (parameters.lod) Fail(E_INVALIDARG, "The layer has no levels of detail.");
+  RefuseGroupsWithoutStatistics(parameters);
   // Only a feature service gives out ids and extents.
   if (!parameters.outStatistics && !AsksForRows(parameters)) {
     Fail(RefuseParameter(E_PARAMETER_VALUE, parameters.returnExtentOnly ? "returnExtentOnly" : "returnIdsOnly"));

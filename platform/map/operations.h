@@ -32,6 +32,9 @@ extern const ParameterTable<RendererParameters> kDynamicRendererParameters;
 // Whether a feature service answers a query with computed rows in place of features.
 bool AsksForComputedRows(const QueryParameters& parameters);
 
+// Without statistics a condition on groups must not pass for one on the rows.
+void RefuseGroupsWithoutStatistics(const QueryParameters& parameters);
+
 // These answer feature sets without geometry. E_NO_SUCH_LAYER, and E_INVALID_SQL for a field that is not published.
 // Statistics, different values or plain rows.
 String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format);

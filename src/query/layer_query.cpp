@@ -35,13 +35,6 @@ struct QueryRequest {
   std::string_view definition = {};
 };
 
-// A condition on groups that are not asked for must not pass for one on the rows.
-void RefuseGroupsWithoutStatistics(const QueryParameters& parameters) {
-  if (!parameters.groupByFieldsForStatistics.empty())
-    Fail(RefuseParameter(E_PARAMETER_VALUE, "groupByFieldsForStatistics"));
-  if (!parameters.having.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, "having"));
-}
-
 void CheckCombinations(const QueryRequest& request) {
   const auto& [service, reporter, layer, parameters, format, definition] = request;
   RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient);

@@ -6,15 +6,6 @@
 
 namespace orvane {
 
-void RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats) {
-  for (const std::string_view format : formats) {
-    if (EqualNoCase(call.request.format, format)) return;
-  }
-  const String offered = Join(std::vector<String>(formats.begin(), formats.end()), ", ");
-  Fail(AnswerError(call.response, RestErrorKind::InvalidArgs, {},
-                   {.details = {Format("The parameter f must be one of: %s.", offered)}}));
-}
-
 void AnswerDocument(RestResponse& response, IJSONObject* document) { AnswerDocument(response, document->ToText()); }
 
 void AnswerDocument(RestResponse& response, String json) { AnswerBytes(response, std::move(json), kDocumentType); }

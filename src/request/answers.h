@@ -1,6 +1,5 @@
 #pragma once
 
-#include <initializer_list>
 #include <string_view>
 
 #include "host/routes.h"
@@ -10,14 +9,11 @@ namespace kelvo {
 class JSONWriter;
 }  // namespace kelvo
 
-// Successful answers: their format, content type and entity tag.
+// Successful answers: their content type and entity tag.
 namespace orvane {
 
 // What this service calls its JSON answers.
 inline constexpr char kDocumentType[] = "text/plain";
-
-// Refuses a request for any other format. The case does not matter.
-void RequireFormat(RestCall& call, std::initializer_list<std::string_view> formats = {"json"});
 
 void AnswerDocument(RestResponse& response, IJSONObject* document);
 void AnswerDocument(RestResponse& response, String json);

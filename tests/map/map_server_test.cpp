@@ -142,6 +142,7 @@ TEST_F(MapService, AMemberThatCannotBeReadIsNotPassedOver) {
        "discrete"},
       {"query", R"("layer":{"id":0,"definition":["depth > 20"]})", "layer"},
       {"query", R"("where":"1=1","returnIdsOnly":true)", "returnIdsOnly"},
+      {"query", R"j("where":"1=1","having":"COUNT(*) > 1")j", "having"},
       {"queryAnalytic", R"("outAnalytics":[{"analyticType":"count","partitionBy":["kind"]}])", "partitionBy"},
       {"generateRenderer", R"("classificationDef":{"type":"classBreaks","field":"depth","classCount":"few"})",
        "classCount"},

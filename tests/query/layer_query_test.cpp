@@ -107,6 +107,8 @@ TEST_F(LayerQueryTest, RefusalsSayWhy) {
       {AllRows(R"("returnCentroid": true)"), "pbf", "does not support return centroid."},
       {AllRows(R"("datumTransformation": 1672)"), "json", "Invalid DatumTransformation."},
       {AllRows(R"("outSR": {})"), "geojson", "not supported with geoJSON format."},
+      {AllRows(), "csv", "json, geojson, pbf"},
+      {AllRows(R"("outStatistics": [{"statisticType": "count"}])"), "csv", "json, geojson, pbf"},
   };
   for (const auto& [input, format, words] : cases) {
     const Answer answer = service.Ask("layers/0", "query", input, format);
