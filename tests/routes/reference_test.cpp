@@ -7,6 +7,7 @@
 #include "geodatabase/attachments.h"
 #include "geodatabase/filter.h"
 #include "geodatabase/replicas.h"
+#include "json/vocabulary.h"
 #include "routes/all_routes.h"
 #include "service/settings.h"
 #include "support/geodatabase.h"
@@ -20,7 +21,8 @@ constexpr char kHeading[] = R"(# All addresses
 
 Made from the servers' tables of routes; a test keeps it true. Each server answers below
 `/rest/services/<service>/<server>`. A value that cannot be read is refused with 400 and the name of its parameter; only
-those in *italics* are then passed over. [SOAP messages](#soap-messages) and [settings](#settings) are at the end.
+those in *italics* are then passed over. [SOAP messages](#soap-messages) and [settings](#settings) are at the end. The
+`MapServer` answers with rows without shapes, so what says how shapes shall come has no effect there.
 
 | who | may call it |
 |---|---|
@@ -64,6 +66,30 @@ String SoapObject(const char* name) {
   return Format("| `%s` | %s |\n", name, Join(elements, ", "));
 }
 
+String WordsOf(CodeTable table) {
+  std::vector<String> words;
+  for (const CodeText& row : table) words.push_back("`" + String(row.text) + "`");
+  return Join(words, ", ");
+}
+
+String SoapValues() {
+  return Format(R"(
+| value | form |
+|---|---|
+| `Value` | a text, unless `xsi:type` says `xsd:int`, `xsd:double`, `xsd:dateTime` and so on; null with `xsi:nil="true"` |
+| `Geometry`, `FilterGeometry`, `QueryGeometry` | `Type` (1 a point, 2 points, 3 a line, 4 a polygon), `Shape` (as in a GeoPackage, in base64) and `SpatialReference`, unless it is the map's |
+| `SpatialReference`, `OutSR`, `OutputSpatialReference` | `Definition`, such as `{"code": 25832}` |
+| `Relation` | 1 the filter intersects the row, 2 their boxes intersect, 3 it contains the row, 4 it lies within, 5 touches, 6 overlaps, 7 crosses it |
+| `TransportType` of `QueryAttachmentData` and `ServiceDataOptions` | %s; in `AttachmentData` 1 or 2 |
+| `TransportType` of replicas | %s; in `GDSData` 0, 1 or 2 |
+| `ExportFormat` | 4 a GeoPackage, 2 a geodatabase folder |
+| `SourceType` | %s |
+| `ReconcilePolicy` | %s |
+)",
+                WordsOf(transportTypes), WordsOf(gdsTransportTypes), WordsOf(replicaImportSources),
+                WordsOf(reconcilePolicies));
+}
+
 String SoapText() {
   using namespace orvane;
   String text = R"(
@@ -71,7 +97,8 @@ String SoapText() {
 
 Posted to `/services/<service>/Orvane`. Elements in brackets may be missing; an empty object has its defaults. A list
 has an element for each of its items: `ArrayOfTableEdit` a `TableEdit`, `ArrayOfInt` an `Int`, and `Properties` a
-`Property` with `Key` and `Value`. The `Format` of `ServiceDataOptions` must be `Native`, `JSON` or `AMF`.
+`Property` with `Key` and `Value`. The `Format` of `ServiceDataOptions` must be `Native`, `JSON` or `AMF`. Messages
+about replicas need the XML namespace `urn:kelvo:schema`.
 
 | message | elements |
 |---|---|
@@ -83,7 +110,7 @@ has an element for each of its items: `ArrayOfTableEdit` a `TableEdit`, `ArrayOf
          SoapObject<TableEdit>("TableEdit") + SoapObject<Attachment>("AttachmentData") +
          SoapObject<ZRNReplicaDescription>("ZRNReplicaDescription") + SoapObject<ReplicaOptions>("GPReplicaOptions") +
          SoapObject<ExportOptions>("GDSExportOptions") + SoapObject<GeoData>("GDSData") +
-         SoapObject<Replica>("AlteredReplica");
+         SoapObject<Replica>("AlteredReplica") + SoapValues();
 }
 
 String ReferenceText() {
