@@ -89,6 +89,7 @@ TEST_F(DoorTest, AFileLiesInTheUploadFolderForTheLengthOfItsRequest) {
 TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
   Town().extensions = {{"Probe"}, {"Sibling"}};
   configuration.services.push_back({.name = "other", .map = Town().map});
+  configuration.accounts = {{"root", Sha256Hex("r"), true}};
   HttpClient client = Open();
   const FilePart file{"file", "edits.json", "application/json", "[1]"};
   const String id = client.PostFile(kProbe + "/uploads/upload", file).At("item/itemID");
@@ -102,11 +103,12 @@ TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
 
   EXPECT_EQ(client.Get("/rest/services/other/Probe").status, 400);
   EXPECT_EQ(client.PostFile("/rest/services/town/Sibling/uploads/upload", file).status, 403);
+  EXPECT_EQ(client.PostFile("/rest/services/town/Sibling/uploads/upload?token=r", file).status, 200);
   EXPECT_EQ(client.Post(kProbe + "/uploads/upload", {{"file", R"({"uploadedFilePath":")" + Town().map + "\"}"}}).status,
             400);
   EXPECT_EQ(client.Post(kProbe + "/uploads/" + id + "/delete", {}).status, 200);
   EXPECT_EQ(client.Get(kProbe + "/uploads/" + id).status, 404);
-  EXPECT_EQ(CountEntries(configuration.UploadFolder()), 0U);
+  EXPECT_EQ(CountEntries(configuration.UploadFolder()), 1U);
 }
 
 TEST_F(DoorTest, TokensNameAccounts) {

@@ -16,10 +16,11 @@ namespace {
 using UploadCall = ServerCall<const ExtensionDefinition>;
 
 void Admit(UploadCall& call) {
+  const Caller& caller = CurrentCaller();
+  if (caller.isOwner) return;  // He may append to any service, and for that he needs a file.
   if (!HasCapability(*call.server.capabilities, call.route.rule.word))
     Fail(AnswerError(call.response, RestErrorKind::CapabilityError));
-  const Caller& caller = CurrentCaller();
-  const bool mayUpload = !caller.hasPrivileges || caller.mayEdit || caller.mayEditFully || caller.isOwner;
+  const bool mayUpload = !caller.hasPrivileges || caller.mayEdit || caller.mayEditFully;
   if (!mayUpload) Fail(AnswerError(call.response, RestErrorKind::PrivilegesError));
 }
 
