@@ -68,11 +68,13 @@ IMapServer::Output IMapServer::GetOutput() {
   return {m_settings.outputFolder, m_settings.outputUrl};
 }
 
-int32_t IMapServer::GetMaxRecordCount(int32_t resultType) const {
+int32_t IMapServer::GetMaxRecordCount(int32_t resultType, double factor) const {
   const MapDefinition& limits = LoadedMap().Definition();
-  return resultType == 1   ? limits.standardMaxRecordCount
-         : resultType == 2 ? limits.tileMaxRecordCount
-                           : limits.maxRecordCount;
+  const int32_t limit = resultType == 1   ? limits.standardMaxRecordCount
+                        : resultType == 2 ? limits.tileMaxRecordCount
+                                          : limits.maxRecordCount;
+  factor = std::min(factor, limits.maxRecordCountFactor);
+  return factor > 1 ? static_cast<int32_t>(std::min<double>(limit * factor, INT32_MAX)) : limit;
 }
 
 float IMapServer::GetMaxRecordCountFactor() const {

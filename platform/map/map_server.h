@@ -63,8 +63,8 @@ class IMapServer : public ClassObject<IMapServer, IPersistStream> {
     String folder, url;
   };
   Output GetOutput();
-  // Result type 0 plain, 1 standard, 2 tile.
-  int32_t GetMaxRecordCount(int32_t resultType = 0) const;
+  // Result type 0 plain, 1 standard, 2 tile. A client may ask for a multiple, as far as the map's own factor allows.
+  int32_t GetMaxRecordCount(int32_t resultType = 0, double factor = 1) const;
   float GetMaxRecordCountFactor() const;
   // 0 when not configured.
   double GetCostUnits(std::string_view key) const;

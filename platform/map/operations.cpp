@@ -90,7 +90,9 @@ String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParamete
   if (!parameters.outStatistics && !AsksForRows(parameters)) {
     Fail(RefuseParameter(E_PARAMETER_VALUE, parameters.returnExtentOnly ? "returnExtentOnly" : "returnIdsOnly"));
   }
-  return WriteRows(Choose(map, layer, parameters, parameters), parameters, format);
+  ChosenRows rows = Choose(map, layer, parameters, parameters);
+  rows.limit = map->GetMaxRecordCount(parameters.resultType, parameters.maxRecordCountFactor);
+  return WriteRows(rows, parameters, format);
 }
 
 String AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,

@@ -52,12 +52,9 @@ void CheckCombinations(const QueryRequest& request) {
   }
 }
 
-// A client may have a multiple of the limit, as far as the map's own factor allows.
 int32_t GetLimit(const QueryRequest& request, const QueryFilter& filter) {
   const QueryParameters& parameters = request.parameters;
-  const int32_t limit = GetRecordLimit(request.layer, filter, parameters.resultType);
-  const double factor = std::min<double>(parameters.maxRecordCountFactor, request.service.info.maxRecordCountFactor);
-  return filter.count <= 0 && factor > 1 ? static_cast<int32_t>(std::min<double>(limit * factor, INT32_MAX)) : limit;
+  return GetRecordLimit(request.layer, filter, parameters.resultType, parameters.maxRecordCountFactor);
 }
 
 QueryFilter ReadQueryFilter(const QueryRequest& request) {

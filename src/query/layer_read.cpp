@@ -22,9 +22,9 @@ void RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, M
   if (Failed(found)) Fail(found, Format("Failed to find Version '%s'.", gdbVersion));
 }
 
-int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType) {
+int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType, double factor) {
   if (filter.count > 0) return static_cast<int32_t>(std::min<int64_t>(filter.count, INT32_MAX));
-  return layer.source.mapServer->GetMaxRecordCount(resultType);
+  return layer.source.mapServer->GetMaxRecordCount(resultType, factor);
 }
 
 ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,

@@ -70,7 +70,8 @@ class QueryTimer {
 };
 
 // How many features one answer may hold: the filter's page, else the map service's limit for that kind of result.
-int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType);
+int32_t GetRecordLimit(const GraphicFeatureLayer& layer, const QueryFilter& filter, int32_t resultType,
+                       double factor = 1);
 
 // For a query of several layers: the reference wanted, which may be null, if it is a known one, else the map's.
 ComPtr<ISpatialReference> ChooseOutputReference(const GraphicOrvane& service, ISpatialReference* wanted,

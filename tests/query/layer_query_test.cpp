@@ -40,9 +40,13 @@ TEST_F(LayerQueryTest, TheLimitFollowsTheResultType) {
                                                   {R"("resultType": "standard")", 8},
                                                   {R"("resultType": "tile")", 16}};
   for (const auto& [members, count] : cases) {
-    const Answer answer = service.Ask("layers/0", "query", AllRows(members));
-    EXPECT_EQ(Split(answer.At(kNames), ",").size(), count) << members;
-    EXPECT_EQ(answer.At("exceededTransferLimit"), "true") << members;
+    const String groups = R"(, "groupByFieldsForStatistics": "name", "outStatistics": [{"statisticType": "count"}])";
+    for (const String& more : {String(), groups}) {
+      const Answer answer =
+          service.Ask("layers/0", "query", R"({"where": "1=1")" + more + (*members ? ", " : "") + members + "}");
+      EXPECT_EQ(Split(answer.At(kNames), ",").size(), count) << members << more;
+      EXPECT_EQ(answer.At("exceededTransferLimit"), "true") << members << more;
+    }
   }
   const Answer tile =
       service.Ask("layers/0", "query", AllRows(R"("resultType": "tile", "returnExceededLimitFeatures": false)"));
