@@ -259,6 +259,22 @@ TEST(FileSync, RowsThatLieOutsideGoWhenTheServerDeletesThem) {
   EXPECT_EQ(service.SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
 }
 
+TEST(FileSync, KnowsAnAddOutsideAgainThoughTheCopyHasDownloadedSince) {
+  for (const char* sendsMovedOut : {"false", "true"}) {
+    WellField data;
+    SyncedService service(data, {{"syncRowsMovedOutsideFilter", sendsMovedOut}});
+    FieldCopy copy = service.TakeOffline();
+    copy.Run(AddWell(1, "Made outside", 60));
+    // That answer is lost.
+    service.SendUpload(copy);
+    data.AddWell("Inside", 5, 1, 2, "ada");
+    service.Synchronize(copy, R"("syncDirection": "download")");
+    data.Sql("UPDATE wells SET name = 'Theirs' WHERE global_id = " + Quoted(1));
+    service.Synchronize(copy);
+    EXPECT_THAT(data.Sql("SELECT name FROM wells WHERE global_id = " + Quoted(1)), ElementsAre("Theirs"));
+  }
+}
+
 TEST(FileSync, AnUploadAloneTakesAwayWhatLiesOutsideWhereSuchRowsAreToGo) {
   WellField data;
   SyncedService service(data, {{"syncRowsMovedOutsideFilter", "true"}});

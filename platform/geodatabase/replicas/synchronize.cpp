@@ -80,9 +80,7 @@ class Synchronisation {
     }
     if (m_outcome.hasRefusals && m_options.rollbackOnFailure) return false;
     for (Participant& participant : m_participants) {
-      if (participant.hearsBack && !m_options.sendMovedOut) {
-        NoteStrays(m_scope, participant, participant.uploaded, m_moment);
-      }
+      if (participant.hearsBack) NoteStrays(m_scope, participant, participant.uploaded, m_moment);
     }
     m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
     if (reconciles) Reconcile();

@@ -394,7 +394,9 @@ class TableUpload {
   // add anew.
   void Insert(SentRow& sent) {
     const Moment first = FirstSeen(sent.globalId);
-    const bool isRepeated = first > std::max<Moment>(m_own.heard, 0);
+    // No download brings a row that lies outside, so the client may have heard of later moments without it.
+    const bool isStray = m_own.strays.contains(sent.globalId);
+    const bool isRepeated = first > (isStray ? 0 : std::max<Moment>(m_own.heard, 0));
     const ComPtr<IRow> row = first == 0 ? nullptr : Find(sent.globalId);
     if (!row) return isRepeated && m_own.hearsBack && !m_own.withdrawn.contains(sent.globalId) ? Drop(sent) : Add(sent);
     if (isRepeated) LeaveOutFirstValues(&sent, row->Id(), first);
