@@ -12,7 +12,7 @@
 namespace kelvo {
 namespace {
 
-// One reads while the other waits for the write lock.
+// A long query does not hold up the others of its client.
 constexpr unsigned kFewestWorkers = 2;
 
 size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& service) {
@@ -56,14 +56,14 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
     : m_host(host),
       m_status{std::make_shared<const ServiceDefinition>(std::move(definition))},
       m_pool(WorkerCount(host, *m_status.definition), [this] { return BuildInstance(); }) {
-  const bool runs = m_pool.Run(-1, {}, false, [&](ServiceInstance& instance) {
+  const WorkEnd surveyed = m_pool.Run(-1, {}, WorkKind::reading, [&](ServiceInstance& instance) {
     for (const ExtensionDefinition& extension : m_status.definition->extensions) Survey(instance, extension.type);
     Survey(instance, kMapServerType);
     m_status.failures = instance.Failures();
     std::ranges::move(instance.MissingLayers(), std::back_inserter(m_status.failures));
   });
   m_isStarted = true;
-  if (!runs) m_pool.Close();
+  if (surveyed != WorkEnd::done) m_pool.Close();
 }
 
 std::unique_ptr<ServiceInstance> RunningService::BuildInstance() {
@@ -99,8 +99,10 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
   for (int32_t i = 0; list && (*list)->Get(i, &route); ++i) {
     const auto callers = Member<String>(route, "callers");
     routes.push_back({Split(Member<String>(route, "path").value_or(""), "/"),
-                      Member<String>(route, "operation").value_or(""), callers == "editors",
-                      callers == "editors" || callers == "holders"});
+                      Member<String>(route, "operation").value_or(""),
+                      callers == "editors"   ? WorkKind::editing
+                      : callers == "holders" ? WorkKind::holding
+                                             : WorkKind::reading});
   }
 }
 
@@ -130,11 +132,11 @@ const RunningService::Route* RunningService::FindRoute(std::string_view type, co
 
 bool RunningService::Changes(std::string_view type, const RestRequest& request) const {
   const Route* route = FindRoute(type, request);
-  return route && route->changes;
+  return route && route->kind != WorkKind::reading;
 }
 
 template <class Work>
-RestResponse RunningService::Serve(std::string_view type, const RestRequest& request, bool edits,
+RestResponse RunningService::Serve(std::string_view type, const RestRequest& request, WorkKind kind,
                                    IPropertySet* environment, Work work) {
   const auto start = std::chrono::steady_clock::now();
   const ServiceDefinition& service = *m_status.definition;
@@ -143,10 +145,16 @@ RestResponse RunningService::Serve(std::string_view type, const RestRequest& req
   RequestMeter meter;
   if (!service.FindExtension(type) && !EqualNoCase(type, kMapServerType)) {
     Ignore(AnswerError(response, 404, Format("Service not found: %s/%s", service.name, type)));
-  } else if (!m_routes.contains(type) ||
-             !m_pool.Run(m_host.workerWaitMilliseconds, client, edits,
-                         [&](ServiceInstance& instance) { response = work(instance, &meter); })) {
-    Ignore(AnswerError(response, 503, Format("The service %s/%s is not available.", service.name, type)));
+  } else {
+    const auto run = [&](ServiceInstance& instance) { response = work(instance, &meter); };
+    const WorkEnd end =
+        m_routes.contains(type) ? m_pool.Run(m_host.workerWaitMilliseconds, client, kind, run) : WorkEnd::refused;
+    if (end != WorkEnd::done) {
+      Ignore(AnswerError(response, 503,
+                         Format(end == WorkEnd::late ? "The service %s/%s is busy. Try again later."
+                                                     : "The service %s/%s is not available.",
+                                service.name, type)));
+    }
   }
   if (ServerLogger::WillLog(kLogNotable) && Member<bool>(request.properties, "disableMetering") != true) {
     const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
@@ -158,18 +166,20 @@ RestResponse RunningService::Serve(std::string_view type, const RestRequest& req
 RestResponse RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
                                     const HasLeft& hasLeft) {
   const Route* route = FindRoute(type, request);
+  const WorkKind kind = route ? route->kind : WorkKind::reading;
   // An edit runs to its end, whoever still listens.
-  ClientWatch watch(route && !route->changes ? &hasLeft : nullptr);
-  return Serve(type, request, route && route->edits, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
+  ClientWatch watch(route && kind == WorkKind::reading ? &hasLeft : nullptr);
+  return Serve(type, request, kind, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
     return instance.Handle(type, request, environment, meter, &watch);
   });
 }
 
 RestResponse RunningService::HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment) {
   // Only the service can tell what a message does.
-  return Serve(type, {.operation = "soap"}, true, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
-    return instance.HandleMessage(type, message, environment, meter);
-  });
+  return Serve(type, {.operation = "soap"}, WorkKind::editing, environment,
+               [&](ServiceInstance& instance, RequestMeter* meter) {
+                 return instance.HandleMessage(type, message, environment, meter);
+               });
 }
 
 }  // namespace kelvo

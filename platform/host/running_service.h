@@ -30,14 +30,14 @@ class RunningService {
   struct Route {
     std::vector<String> path;
     String operation;
-    bool edits = false, changes = false;
+    WorkKind kind = WorkKind::reading;
   };
 
   const Route* FindRoute(std::string_view type, const RestRequest& request) const;
   std::unique_ptr<ServiceInstance> BuildInstance();
   void Survey(ServiceInstance& instance, const String& type);
   template <class Work>
-  RestResponse Serve(std::string_view type, const RestRequest& request, bool edits, IPropertySet* environment,
+  RestResponse Serve(std::string_view type, const RestRequest& request, WorkKind kind, IPropertySet* environment,
                      Work work);
 
   const HostConfiguration& m_host;

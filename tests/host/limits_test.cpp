@@ -97,28 +97,30 @@ TEST_F(LimitsTest, ClientsWhoDawdleOverTheirBodiesMakeRoom) {
   EXPECT_EQ(status, 200);
 }
 
-TEST_F(LimitsTest, EditsThatWaitLeaveWorkersForReading) {
+TEST_F(LimitsTest, ReadingGoesOnAndEditsDoNotWaitForReplicas) {
   configuration.workers = 2;
-  configuration.workerWaitMilliseconds = 10'000;
+  configuration.workerWaitMilliseconds = 1000;
   Start();
   std::promise<void> release;
   const std::shared_future<void> released = release.get_future();
-  std::atomic<int> editing = 0;
+  std::atomic<int> borrowing = 0, adding = 0;
   handler = [&](RestCall& call) {
-    if (call.request.operation == "add") {
-      ++editing;
-      released.wait();
-    }
+    if (call.request.operation.empty()) return;
+    ++(call.request.operation == "add" ? adding : borrowing);
+    released.wait();
   };
-  std::vector<std::future<int>> edits;
-  for (int i = 0; i < 4; ++i)
-    edits.push_back(std::async(std::launch::async, [&] { return Ask("things", "add").status; }));
-  EXPECT_TRUE(Eventually([&] { return editing > 0; }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  std::vector<std::future<HttpResult>> writers;
+  for (const char* operation : {"borrow", "borrow", "add", "add"}) {
+    writers.push_back(std::async(std::launch::async, [&, operation] { return Ask("things", operation); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  EXPECT_TRUE(Eventually([&] { return borrowing == 1 && adding == 1; }));
   EXPECT_EQ(Ask("things").status, 200);
-  EXPECT_EQ(editing, 1);
+
+  for (int late : {1, 3}) EXPECT_THAT(writers[late].get().At("error/message"), HasSubstr("is busy. Try again later."));
   release.set_value();
-  for (std::future<int>& edit : edits) EXPECT_EQ(edit.get(), 200);
+  for (int first : {0, 2}) EXPECT_EQ(writers[first].get().status, 200);
+  EXPECT_EQ(borrowing + adding, 2);
 }
 
 TEST_F(LimitsTest, AClientWhoseWorkFillsAllWorkersLeavesOneToEveryOther) {

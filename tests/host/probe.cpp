@@ -36,8 +36,8 @@ void Handle(ServerCall<Probe>& call) { g_test->handler ? g_test->handler(call) :
 
 constexpr Route<Probe> kRoutes[] = {{"", "", Handle, kEverybody},           {"", "run", Handle, kEverybody},
                                     {"", "query", Handle, kEverybody},      {"things", "", Handle, kEverybody},
-                                    {"things", "add", Handle, Editors("")}, {"things/*", "", Handle, kEverybody},
-                                    {"things/*", "run", Handle, kEverybody}};
+                                    {"things", "add", Handle, Editors("")}, {"things", "borrow", Handle, Holders("")},
+                                    {"things/*", "", Handle, kEverybody},   {"things/*", "run", Handle, kEverybody}};
 
 class Probe : public Object<ServerObjectBase, IServerObjectExtension, IObjectActivate> {
  public:

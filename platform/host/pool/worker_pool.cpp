@@ -4,22 +4,23 @@
 
 namespace kelvo {
 
-bool WorkerPool::Run(Task& task, int64_t waitMilliseconds) {
-  if (!Submit(task)) return false;
+WorkEnd WorkerPool::Run(Task& task, int64_t waitMilliseconds) {
+  if (!Submit(task)) return WorkEnd::refused;
   if (m_lastWasBrief) task.done.StayAwake();
-  if (!task.done.Wait(waitMilliseconds) && !Withdraw(task)) task.done.Wait();
-  return task.ran;
+  if (!task.done.Wait(waitMilliseconds)) {
+    if (Withdraw(task)) return WorkEnd::late;
+    task.done.Wait();
+  }
+  return task.end;
 }
 
 bool WorkerPool::Submit(Task& task) {
   std::unique_lock lock(m_mutex);
   if (m_closed) return false;
-  if (const Place place = m_idle.empty() ? Place::none : FindPlace(task); place != Place::none) {
-    Worker* worker = m_idle.back();
-    m_idle.pop_back();
-    Begin(*worker, task, place);
+  if (!m_idle.empty() && TakePlace(task)) {
+    Worker& worker = Begin(task);
     lock.unlock();
-    worker->wake.Set();
+    worker.wake.Set();
     return true;
   }
   m_waiting.push_back(&task);
@@ -47,18 +48,12 @@ void WorkerPool::Work(Worker& worker) {
   std::unique_ptr<ServiceInstance> instance;
   const auto build = [&] { Ignore(Guarded([&] { instance = m_build(); })); };
   build();
-  {
-    std::lock_guard lock(m_mutex);
-    --m_starting;
-  }
   OfferSelf(worker, nullptr);
   for (bool justBuilt = true; worker.wake.Wait() && worker.task; justBuilt = false) {
     Task& task = *std::exchange(worker.task, nullptr);
     if (!instance && !justBuilt) build();
     const auto start = std::chrono::steady_clock::now();
-    if (instance) {
-      task.ran = Succeeded(Guarded([&] { task.call(task.work, *instance); }));
-    }
+    if (instance && Succeeded(Guarded([&] { task.call(task.work, *instance); }))) task.end = WorkEnd::done;
     m_lastWasBrief = std::chrono::steady_clock::now() - start < Signal::kWakefulTime;
     // In this order, so that a caller who asks again at once finds this worker and starts no other.
     OfferSelf(worker, &task);
@@ -69,60 +64,68 @@ void WorkerPool::Work(Worker& worker) {
 
 void WorkerPool::OfferSelf(Worker& worker, const Task* done) {
   std::lock_guard lock(m_mutex);
-  if (done) {
-    m_usual -= done->place == Place::usual;
-    m_usualEditing -= done->place == Place::usual && done->edits;
-    m_beyond -= done->place == Place::beyond;
-    m_callers.erase(std::ranges::find(m_callers, done->caller));
-  }
+  if (done) LeavePlace(*done);
   m_idle.push_back(&worker);
   Assign();
   // Work that must still wait is taken by the worker of what runs.
   if (m_closed && std::erase(m_idle, &worker) > 0) worker.wake.Set();
 }
 
-WorkerPool::Place WorkerPool::FindPlace(const Task& task) const {
-  if (m_usual < m_limit && (!task.edits || m_usualEditing < (m_limit + 1) / 2)) return Place::usual;
-  return m_beyond < m_limit && std::ranges::count(m_callers, task.caller) == 0 ? Place::beyond : Place::none;
+bool WorkerPool::TakePlace(Task& task) {
+  size_t& usual = m_usual[static_cast<size_t>(task.kind)];
+  if (usual < (task.kind == WorkKind::reading ? m_limit : (m_limit + 1) / 2)) {
+    task.places = &usual;
+  } else if (m_beyond < m_limit && std::ranges::count(m_callers, task.caller) == 0) {
+    task.places = &m_beyond;
+  } else {
+    return false;
+  }
+  ++*task.places;
+  m_callers.push_back(task.caller);
+  return true;
 }
 
-void WorkerPool::Begin(Worker& worker, Task& task, Place place) {
+void WorkerPool::LeavePlace(const Task& task) {
+  --*task.places;
+  m_callers.erase(std::ranges::find(m_callers, task.caller));
+}
+
+WorkerPool::Worker& WorkerPool::Begin(Task& task) {
+  Worker& worker = *m_idle.back();
+  m_idle.pop_back();
   worker.task = &task;
-  task.place = place;
-  m_usual += place == Place::usual;
-  m_usualEditing += place == Place::usual && task.edits;
-  m_beyond += place == Place::beyond;
-  m_callers.push_back(task.caller);
+  return worker;
 }
 
 // Gives the waiting work to idle workers, first come first served, and starts workers where these are too few.
 void WorkerPool::Assign() {
-  size_t lacking = 0;
+  std::vector<const Task*> lacking;
   for (auto next = m_waiting.begin(); next != m_waiting.end();) {
-    const Place place = FindPlace(**next);
-    if (place == Place::none) {
+    Task& task = **next;
+    if (!TakePlace(task)) {
       ++next;
     } else if (!m_idle.empty()) {
-      Worker* worker = m_idle.back();
-      m_idle.pop_back();
-      Begin(*worker, **next, place);
       next = m_waiting.erase(next);
-      worker->wake.Set();
+      Begin(task).wake.Set();
     } else {
       ++next;
-      const size_t most = place == Place::usual ? m_limit + m_beyond : 2 * m_limit;
-      if (++lacking > m_starting && m_workers.size() < most && !m_closed) StartWorker();
+      lacking.push_back(&task);
     }
   }
+  while (m_workers.size() < m_callers.size() && !m_closed && StartWorker()) {
+  }
+  // A worker that comes free earlier may take them.
+  for (const Task* task : lacking) LeavePlace(*task);
 }
 
-void WorkerPool::StartWorker() {
+bool WorkerPool::StartWorker() {
   Worker& worker = m_workers.emplace_back();
   try {
     worker.thread = std::thread(&WorkerPool::Work, this, std::ref(worker));
-    ++m_starting;
+    return true;
   } catch (const std::exception&) {
     m_workers.pop_back();
+    return false;
   }
 }
 

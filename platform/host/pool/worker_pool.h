@@ -14,10 +14,17 @@
 
 namespace kelvo {
 
+// What may have to wait for the write lock, for as long as another program writes, has places of its own: so reading
+// goes on. And replicas take long, so edits do not share theirs with them.
+enum class WorkKind { reading, editing, holding };
+
+// Late: no worker came free in time. Refused: none has an instance, or the pool is closed.
+enum class WorkEnd { done, late, refused };
+
 // The threads of one service, each with an instance of its own. They are started when requests wait.
 //
-// Work takes one of `limit` places. When there is none for it, a caller who has no work running gets one beyond them,
-// up to as many again: so nobody is shut out by the work of another.
+// Reading has `limit` places, each other kind half as many. When there is none for some work, a caller who has nothing
+// running gets one beyond them, up to `limit`: so nobody is shut out by the work of another.
 class WorkerPool {
  public:
   // Gives null when the instance cannot be built.
@@ -26,13 +33,11 @@ class WorkerPool {
   WorkerPool(size_t limit, Builder build) : m_limit(limit), m_build(std::move(build)) {}
   ~WorkerPool() { Close(); }
 
-  // Calls work(instance) on a worker's thread, first come first served, and waits for its end. False when it did not
-  // run: no worker came free in time, none has an instance, or the pool is closed.
-  // Work that `edits` may have to wait for the write lock: it gets half of the places, so that reading goes on.
+  // Calls work(instance) on a worker's thread, first come first served, and waits for its end.
   template <class Work>
-  bool Run(int64_t waitMilliseconds, std::string_view caller, bool edits, Work work) {
+  WorkEnd Run(int64_t waitMilliseconds, std::string_view caller, WorkKind kind, Work work) {
     Task task{[](void* own, ServiceInstance& instance) { (*static_cast<Work*>(own))(instance); }, &work,
-              std::hash<std::string_view>()(caller), edits};
+              std::hash<std::string_view>()(caller), kind};
     return Run(task, waitMilliseconds);
   }
 
@@ -40,15 +45,13 @@ class WorkerPool {
   void Close();
 
  private:
-  enum class Place { none, usual, beyond };
-
   struct Task {
     void (*call)(void* work, ServiceInstance& instance);
     void* work;
     size_t caller;
-    bool edits;
-    Place place = Place::none;
-    bool ran = false;
+    WorkKind kind;
+    size_t* places = nullptr;  // The taken ones of the kind that it has.
+    WorkEnd end = WorkEnd::refused;
     Signal done;
   };
 
@@ -58,15 +61,16 @@ class WorkerPool {
     std::thread thread;
   };
 
-  bool Run(Task& task, int64_t waitMilliseconds);
+  WorkEnd Run(Task& task, int64_t waitMilliseconds);
   bool Submit(Task& task);
   bool Withdraw(Task& task);
   void Work(Worker& worker);
   void OfferSelf(Worker& worker, const Task* done);
-  Place FindPlace(const Task& task) const;
-  void Begin(Worker& worker, Task& task, Place place);
+  bool TakePlace(Task& task);
+  void LeavePlace(const Task& task);
+  Worker& Begin(Task& task);
   void Assign();
-  void StartWorker();
+  bool StartWorker();
 
   const size_t m_limit;
   const Builder m_build;
@@ -74,9 +78,9 @@ class WorkerPool {
   std::list<Worker> m_workers;
   std::vector<Worker*> m_idle;  // The last one has the warmest caches.
   std::deque<Task*> m_waiting;
-  size_t m_starting = 0;
-  size_t m_usual = 0, m_usualEditing = 0, m_beyond = 0;  // Work that runs.
-  std::vector<size_t> m_callers;                         // Of each of it.
+  std::array<size_t, 3> m_usual = {};  // Taken places, by the kind of work.
+  size_t m_beyond = 0;
+  std::vector<size_t> m_callers;  // Who have them.
   bool m_closed = false;
   std::atomic<bool> m_lastWasBrief = false;
 };
