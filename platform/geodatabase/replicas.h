@@ -177,7 +177,7 @@ HRESULT ListReplicas(IWorkspace* workspace, std::vector<Replica>* replicas);
 // generations. E_NOT_OWNER unless MaySynchronize.
 HRESULT AlterReplica(IWorkspace* workspace, const Replica& replica, std::string_view serviceUrl);
 // A version made for replicas goes with its last one, if it holds no changes. E_NO_SUCH_REPLICA; E_NOT_OWNER for
-// another user's or another service's; else E_NOT_UNREGISTERED.
+// another user's or another service's; E_DATA_LOCKED; else E_NOT_UNREGISTERED.
 HRESULT UnregisterReplica(IWorkspace* workspace, std::string_view key, std::string_view serviceUrl, bool ignoreDomain);
 // Whoever owns them, and under whatever domain they were made: for the removal of a service.
 HRESULT UnregisterReplicasOf(IWorkspace* workspace, std::string_view serviceUrl);

@@ -32,7 +32,10 @@ HRESULT ServerAndRestLogReporter::RefuseWithCause(std::string_view text, int32_t
   ErrorDetails more;
   if (const std::optional<ErrorInfo> info = TakeErrorInfo()) {
     String reason = info->description.empty() ? ErrorInfoText(*info) : info->description;
-    if (!reason.empty() && text.find(reason) == text.npos) more.details.push_back(std::move(reason));
+    if (!reason.empty() && text.find(reason) == text.npos) {
+      LogError(m_method, reason);
+      more.details.push_back(std::move(reason));
+    }
   }
   return RefuseWithText(status, text, more);
 }

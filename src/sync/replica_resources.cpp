@@ -1,3 +1,4 @@
+#include "edit/edit_answers.h"
 #include "geodatabase/replicas.h"
 #include "host/host_log.h"
 #include "request/answers.h"
@@ -47,7 +48,7 @@ void AnswerFailure(const ServerAndRestLogReporter& reporter, HRESULT result) {
   if (result == E_NO_SUCH_REPLICA) Fail(reporter.RefuseWithText(404, TakeFailureText(result)));
   if (result == E_NOT_OWNER) Fail(reporter.RefuseWithText(401, TakeFailureText(result)));
   if (result == E_NOT_UNREGISTERED) Fail(reporter.RefuseWithCause("Unregister replica with GUID : * failed."));
-  Fail(reporter.RefuseWithCause("Can't process request.", 500));
+  Fail(reporter.RefuseWithCause("Can't process request.", StatusOfEdit(result, 500)));
 }
 
 void IgnoreVersions(ReplicaListParameters& parameters, std::string_view method) {

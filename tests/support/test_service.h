@@ -116,6 +116,7 @@ class TestService {
   // Throws when it does not run. Another object after a request that had it built anew.
   orvane::GraphicOrvane& Service() const;
   const HostConfiguration& Host() const { return m_host; }
+  TimeLimits& Limits() { return m_host.timeLimits; }
   // The messages that wait for the subscriber, oldest first.
   std::vector<ComPtr<IJSONObject>> QueuedWebhooks() const;
 

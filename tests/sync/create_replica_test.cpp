@@ -1,6 +1,7 @@
 // Who gets which kind of replica, and what a refused or failed request leaves behind.
 
 #include "base/log.h"
+#include "geodatabase/store/write_turn.h"
 #include "geodatabase/versions.h"
 #include "host/jobs.h"
 #include "module/results.h"
@@ -307,6 +308,29 @@ TEST(Replicas, AreSeenAndUnregisteredByTheirOwnersAndTheServicesOwner) {
   EXPECT_EQ(service.Ask("replicas/" + ofAda).At("replicaOwner"), "ada");
   EXPECT_EQ(unregister(ofAda).status, 200);
   EXPECT_EQ(service.Ask("replicas").body, "[]");
+}
+
+TEST(Replicas, WaitForOtherWritersAndThenAskToTryAgain) {
+  const WellField data;
+  OfflineService service(data);
+  const Answer created = service.CreateReplica();
+  WriteTurn other;
+  ASSERT_TRUE(other.Await(data.Path(), std::chrono::milliseconds(0)));
+  service.Limits().lockMilliseconds = 50;
+  const String replica = Format(R"("replicaID": "%s")", created.At("replicaID"));
+  const Answer refused[] = {
+      service.CreateReplica(R"("replicaName": "new")"),
+      service.Ask("", "synchronizeReplica",
+                  Format(R"({%s, "replicaServerGen": %s})", replica, created.At("replicaServerGen"))),
+      service.Ask("", "unregisterReplica", Format("{%s}", replica)),
+  };
+  for (const Answer& answer : refused) {
+    EXPECT_EQ(answer.status, 503) << answer.body;
+    EXPECT_THAT(answer.body, HasSubstr("Another edit is writing to the geodatabase. Try again later."));
+  }
+  EXPECT_THAT(service.log.Texts(), Contains("Another edit is writing to the geodatabase. Try again later."));
+  other.End();
+  EXPECT_EQ(service.Ask("replicas").At("items/*/replicaID"), created.At("replicaID"));
 }
 
 TEST(Registration, ByReferenceGoesOnFromTheGenerationOfTheCopiedFile) {

@@ -184,7 +184,8 @@ HRESULT UnregisterReplica(IWorkspace* workspace, std::string_view key, std::stri
     return change.Commit();
   });
   if (result == E_NOINTERFACE) return E_NO_SUCH_REPLICA;
-  return Succeeded(result) || result == E_NO_SUCH_REPLICA || result == E_NOT_OWNER ? result : E_NOT_UNREGISTERED;
+  constexpr HRESULT kTold[] = {E_NO_SUCH_REPLICA, E_NOT_OWNER, E_DATA_LOCKED};
+  return Succeeded(result) || std::ranges::count(kTold, result) > 0 ? result : E_NOT_UNREGISTERED;
 }
 
 HRESULT UnregisterReplicasOf(IWorkspace* workspace, std::string_view serviceUrl) {

@@ -1,5 +1,6 @@
 #include "sync/creation/new_replica.h"
 
+#include "edit/edit_answers.h"
 #include "geodatabase/versions.h"
 #include "host/host_log.h"
 #include "rest/jobs.h"
@@ -63,7 +64,8 @@ void RequireDefaultVersion(const ReplicaRequest& request) {
 
 [[noreturn]] void RefuseCreation(const ReplicaRequest& request, HRESULT failure) {
   if (failure != E_REPLICA_EXISTS) {
-    Fail(request.reporter.RefuseWithCause("Failed to create replica.", StatusOfFailure(request)));
+    Fail(
+        request.reporter.RefuseWithCause("Failed to create replica.", StatusOfEdit(failure, StatusOfFailure(request))));
   }
   ClearErrorInfo();
   Fail(request.reporter.RefuseWithStatus(StatusOfFailure(request), "Replica with same name already exists."));

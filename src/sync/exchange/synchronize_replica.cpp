@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "edit/edit_answers.h"
 #include "host/host_log.h"
 #include "module/logged_step.h"
 #include "request/answers.h"
@@ -222,7 +223,7 @@ class SynchronizeRequest {
         more.details.emplace_back("Nothing was uploaded. The edits can be sent with syncDirection=upload.");
     }
     LogError(kMethod, cause);
-    Fail(m_reporter.RefuseWithText(500, text, more));
+    Fail(m_reporter.RefuseWithText(StatusOfEdit(failure, 500), text, more));
   }
 
   [[noreturn]] void ReportRollback(const String& file, const String& cause) const {
