@@ -43,7 +43,7 @@ String ErrorInfoText(const ErrorInfo& info) {
 void Fail(HRESULT failure) {
   HResultError error(failure);
   if (std::optional<ErrorInfo> info = TakeErrorInfo()) {
-    error.text = ErrorInfoText(*info);
+    error.text = info->description.empty() ? ErrorInfoText(*info) : info->description;
     error.info = std::make_shared<ErrorInfo>(std::move(*info));
   }
   throw error;

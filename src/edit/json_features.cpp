@@ -4,6 +4,7 @@
 #include "geometry/encoding.h"
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
+#include "request/refusals.h"
 
 namespace orvane {
 namespace {
@@ -163,12 +164,14 @@ void JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) cons
       GuardedOut(&row->geometry, [&] { return MakeGeometry(ReadShape(geometry, m_layer.geometry.geometryType)); });
   if (Succeeded(result)) return;
   const std::optional<ErrorInfo> reason = TakeErrorInfo();
-  const String more = reason ? " " + reason->description : "";
+  const auto fail = [&](std::string_view text) {
+    FailWithDetail(Refuse(result, text), reason ? reason->description : "");
+  };
   const LayerFields& fields = m_layer.fields;
   const int64_t id = Property<Variant>(row->properties, fields.oidPropName).value_or(nullptr).AsInteger().value_or(-1);
-  if (id != -1) Fail(result, Message(Msg::InvalidGeometryOfObjectId, id) + more);
+  if (id != -1) fail(Message(Msg::InvalidGeometryOfObjectId, id));
   const String globalId = Property<String>(row->properties, fields.globalIdPropName).value_or("");
-  Fail(result, Message(Msg::InvalidGeometryOfGlobalId, globalId) + more);
+  fail(Message(Msg::InvalidGeometryOfGlobalId, globalId));
 }
 
 std::unique_ptr<EditSource> OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,

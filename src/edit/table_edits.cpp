@@ -12,6 +12,7 @@
 #include "layer/graphic_feature_layer.h"
 #include "module/log.h"
 #include "module/results.h"
+#include "request/refusals.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -151,9 +152,8 @@ void TableEditor::Split() {
   for (const SplitEdit& split : m_result.splitResults) {
     if (split.results) continue;
     LogError(kMethod, "Missing split results array for objectID %lld", split.objectId);
-    Fail(E_POINTER,
-         Format("GraphicOrvane:PerformEdit() missing split results. Object %d does not exist or may not be updated.",
-                split.objectId));
+    FailWithDetail(Refuse(E_POINTER, "GraphicOrvane:PerformEdit() missing split results."),
+                   Format("Object %d does not exist or may not be updated.", split.objectId));
   }
   m_session.Record(outcome, kRowsCreated | kRowsChanged);
 }

@@ -7,6 +7,7 @@
 #include "layer/versioned_table.h"
 #include "map/client_filter.h"
 #include "module/log.h"
+#include "request/refusals.h"
 #include "request/request_values.h"
 #include "sql/expression.h"
 
@@ -17,7 +18,7 @@ auto ReadWords(const auto& read) {
   try {
     return read();
   } catch (const HResultError& error) {
-    Fail(E_INVALID_SQL, error.text.empty() ? "Invalid query" : "Invalid query: " + error.text);
+    FailWithDetail(Refuse(E_INVALID_SQL, "Invalid query"), error.text);
   }
 }
 

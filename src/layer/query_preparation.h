@@ -62,8 +62,8 @@ struct PreparedQuery {
   bool isRestricted = false;
 };
 
-// Checks each text against the published fields (E_INVALID_SQL, with what is wrong), binds the user, and adds
-// ownership, definition expressions and time to the condition.
+// Checks each text against the published fields (E_INVALID_SQL, "Invalid query", with what is wrong as a detail), binds
+// the user, and adds ownership, definition expressions and time to the condition.
 PreparedQuery PrepareQuery(const GraphicFeatureLayer& layer, const LayerQuery& query, const QueryRules& rules);
 
 // A client's condition over `fields` with the user bound; refused as above.

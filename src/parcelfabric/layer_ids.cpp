@@ -1,6 +1,7 @@
 #include "parcelfabric/layer_ids.h"
 
 #include "base/errors.h"
+#include "request/refusals.h"
 
 namespace orvane::parcelfabric {
 namespace {
@@ -18,7 +19,7 @@ int32_t RequireId(std::string_view layer) {
 
 void ConvertLayer(const ServedTables& tables, String& layer) {
   ITable* const table = tables.Find(RequireId(layer));
-  if (!table) FailWithDetail(Format("The layer with layerId='%d' does not exist.", LeadingInteger(layer)));
+  if (!table) RefuseWithDetail(Format("The layer with layerId='%d' does not exist.", LeadingInteger(layer)));
   layer = table->Name();
 }
 
@@ -52,10 +53,8 @@ void ConvertLayerIDsToClassNames(const ServedTables& tables, Parameters& paramet
   if (parameters.targetParcelType) ConvertLayer(tables, *parameters.targetParcelType);
 }
 
-void FailWithDetail(std::string_view detail) {
-  Ignore(Refuse(E_INVALIDARG, ErrorText(E_INVALIDARG)));
-  AddErrorRecord(E_DETAIL, detail);
-  Fail(E_INVALIDARG);
+void RefuseWithDetail(std::string_view detail) {
+  FailWithDetail(Refuse(E_INVALIDARG, ErrorText(E_INVALIDARG)), detail);
 }
 
 }  // namespace orvane::parcelfabric

@@ -14,6 +14,6 @@ String MapLayerIDToClassName(const ServedTables& tables, std::string_view layer)
 void ConvertLayerIDsToClassNames(const ServedTables& tables, Parameters& parameters);
 
 // E_INVALIDARG, with the text among the "details" of the answer.
-[[noreturn]] void FailWithDetail(std::string_view detail);
+[[noreturn]] void RefuseWithDetail(std::string_view detail);
 
 }  // namespace orvane::parcelfabric

@@ -23,7 +23,7 @@ void ValidateMerge(Request& request) {
   constexpr char kOneType[] = "Only one parent parcel type allowed";
   const Parcels& parents = request.parameters.parcels;
   if (std::ranges::adjacent_find(parents, std::not_equal_to(), &ParcelReference::layer) != parents.end())
-    request.trace.Step(kOneType, [&] { FailWithDetail(kOneType); });
+    request.trace.Step(kOneType, [&] { RefuseWithDetail(kOneType); });
   ConvertLayers(request);
 }
 

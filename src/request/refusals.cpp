@@ -12,6 +12,11 @@ void TraceHandler(const char* event, std::string_view method) {
 
 }  // namespace
 
+void FailWithDetail(HRESULT refused, std::string_view detail) {
+  AddErrorRecord(E_DETAIL, detail);
+  Fail(refused);
+}
+
 ServerAndRestLogReporter::ServerAndRestLogReporter(RestCall& call, std::string_view method)
     : m_response(call.response), m_method(method) {
   TraceHandler("Begin", m_method);

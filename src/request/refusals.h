@@ -16,10 +16,13 @@
 //   "success": false before the error             AnswerObject                 in a handler of a sibling server
 //
 // The first two only leave words with the thread: the host writes the document when the handler returns, and a SOAP or
-// COM caller gets the same words. AddErrorRecord(E_DETAIL, text) after them adds a line to "details". The others write
+// COM caller gets the same words. FailWithDetail throws them with an explanation, a line of "details". The others write
 // the document at once through AnswerError and give E_ANSWERED. Call that directly only for what no row says: one of
 // the fixed RestErrorKinds, details of your own, or an answer that must not reach the log.
 namespace orvane {
+
+// `refused` has its words already.
+[[noreturn]] void FailWithDetail(HRESULT refused, std::string_view detail);
 
 // The handler of an address that has no answer of its own: `{"jobs", "", Unsupported<kNoJobs>, kEverybody}`.
 template <const char* text, class Call>

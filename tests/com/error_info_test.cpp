@@ -43,7 +43,7 @@ TEST(ErrorInfo, WordsTravelWithTheException) {
                 ThrowIfFailed(E_ABORT);
               } catch (const HResultError& error) {
                 EXPECT_FALSE(TakeErrorInfo());
-                EXPECT_EQ(error.text, "line 1");
+                EXPECT_EQ(error.text, "why");
                 Ignore(Refuse(E_FAIL, "of a step that undoes"));
                 throw;
               }

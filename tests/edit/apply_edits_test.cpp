@@ -319,7 +319,7 @@ TEST(ServiceApplyEdits, SplitsAllOrNone) {
   };
   EXPECT_THAT(split({1}, false).body, HasSubstr("Split operation requires"));
   // The second is 1 in 32 bits.
-  EXPECT_THAT(split({1, 4294967297}, true).body, HasSubstr("missing split results. Object 4294967297 "));
+  EXPECT_THAT(split({1, 4294967297}, true).body, HasSubstr("\"Object 4294967297 does not exist"));
   EXPECT_THAT(Rows(plots, "object_id"), ElementsAre("1"));
   EXPECT_EQ(split({1}, true).body, R"([{"id":0,"splitResults":[{"objectId":1,"results":[1,2]}]}])");
   // Now it lies beside the line.

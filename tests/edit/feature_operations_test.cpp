@@ -97,7 +97,7 @@ TEST(FeatureOperations, RefusalsChangeNothing) {
       {"addFeatures", Format(R"({"features": [%s, %s], "rollbackOnFailure": true})", Well("A"), Well("B", -1)), 400,
        "depth"},
       {"addFeatures", Format(R"({"features": [%s, {"geometry": {}}]})", Well("A")), 400,
-       R"(GlobalId: . The object is no geometry.","details":["Number 2 of the list"])"},
+       R"(GlobalId: .","details":["Number 2 of the list","The object is no geometry."])"},
       {"deleteFeatures", "{}", 500, R"(without query criteria is not allowed.","Unable to perform deleteFeatures)"},
       {"deleteFeatures", R"({"objectIds": {"id": 1}, "where": "1=1"})", 400, "objectIds"},
   };

@@ -82,7 +82,7 @@ TEST_F(LayerQueries, NoTextOfAClientReachesAHiddenFieldOrASecondStatement) {
   for (const auto& [name, change] : attempts) {
     LayerQuery query = Where("1=1");
     change(query);
-    EXPECT_THAT(RefusalOf(*wells, query), testing::StartsWith("Invalid query: ")) << name;
+    EXPECT_EQ(RefusalOf(*wells, query), "Invalid query") << name;
   }
 }
 

@@ -86,13 +86,14 @@ TEST_F(Attachments, BadRequestsAreNamed) {
       {R"("objectIds": "-1", "definitionExpression": "1=1")", "400 Invalid value for parameter: objectIds."},
       {R"("globalIds": "x")", "400 Invalid value for parameter: globalIds."},
       {R"("objectIds": "1", "size": "1,big")", "400 Invalid value for parameter: size."},
-      {R"("definitionExpression": "secret IS NULL")", "400 Invalid query: Field 'secret' does not exist."},
-      {R"("objectIds": "1", "attachmentsDefinitionExpression": "1=1) OR (1=1")",
-       "400 Invalid query: The text is not valid SQL. [)]"},
-      {R"("objectIds": "1", "orderByFields": "1; DROP TABLE wells")",
-       "400 Invalid query: Only one expression is allowed, without comments. [;]"},
+      {R"("definitionExpression": "secret IS NULL")", "400 Invalid query"},
+      {R"("objectIds": "1", "attachmentsDefinitionExpression": "1=1) OR (1=1")", "400 Invalid query"},
+      {R"("objectIds": "1", "orderByFields": "1; DROP TABLE wells")", "400 Invalid query"},
   };
   for (const auto& [members, expected] : cases) EXPECT_EQ(Groups(service, members), expected) << members;
+  EXPECT_EQ(
+      service.Ask("layers/0", "queryAttachments", R"({"definitionExpression": "secret = 1"})").At("error/details/0"),
+      "Field 'secret' does not exist.");
   EXPECT_EQ(Groups(service, R"("objectIds": "1")", "layers/1"), "400 This layer is NOT attachments enabled");
 
   options.capabilities = "Create";

@@ -6,6 +6,7 @@
 #include "host/rest.h"
 #include "layer/versioning.h"
 #include "module/log.h"
+#include "request/refusals.h"
 #include "service/graphic_orvane.h"
 #include "sync/keys.h"
 
@@ -16,9 +17,8 @@ void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& ra
   const TableInfoPtr info = layer.source.table->Info();
   if (!RecordsEditMoments(info->registration)) {
     LogMessage(kLogFailure, "GraphicOrvane::ExtractChanges", LogCode::ChangesNotSupported, Msg::ChangesNotSupported);
-    const HRESULT refused = Refuse(E_NOTIMPL, MessageFormat(Msg::ChangesNotSupported));
-    AddErrorRecord(E_DETAIL, Format("%s needs \"history\" in a plan.", layer.DataSourceTypeAndName()));
-    Fail(refused);
+    FailWithDetail(Refuse(E_NOTIMPL, MessageFormat(Msg::ChangesNotSupported)),
+                   Format("%s needs \"history\" in a plan.", layer.DataSourceTypeAndName()));
   }
   if (range.fromGen < info->historySince) {
     Fail(RefuseRequest(E_HISTORY_MISSING,

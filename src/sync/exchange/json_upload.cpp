@@ -14,6 +14,7 @@
 #include "layer/time_fields.h"
 #include "module/logged_step.h"
 #include "request/parameters.h"
+#include "request/refusals.h"
 #include "request/uploads.h"
 #include "service/graphic_orvane.h"
 #include "sql/conversions.h"
@@ -309,9 +310,7 @@ void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
     ComPtr<IJSONObject> element;
     edits->Get(i, &element);
     if (const String flaw = FlawOfLayer(layers, element); !flaw.empty()) {
-      const HRESULT refused = RefuseParameter(E_PARAMETER_VALUE, replica_keys::kEdits);
-      AddErrorRecord(E_DETAIL, flaw);
-      Fail(refused);
+      FailWithDetail(RefuseParameter(E_PARAMETER_VALUE, replica_keys::kEdits), flaw);
     }
   }
 }
