@@ -248,6 +248,21 @@ TEST(ForeignFile, AClassCanBeRegisteredAndGivenAHistory) {
   EXPECT_THAT(database.Sql("SELECT description FROM gpkg_data_columns WHERE name = 'Species'"), ElementsAre("Kept"));
 }
 
+TEST(ForeignFile, GetsAHistoryOnlyWithAsManyFieldsAsTriggersCanCompare) {
+  // The key and the global id come to them.
+  for (const auto& [count, result] : {std::pair(988, S_OK), std::pair(989, E_INVALIDARG)}) {
+    String columns = "c1";
+    for (int i = 2; i <= count; ++i) columns += Format(", c%d", i);
+    const auto file = TestGeodatabase::Foreign(ForeignTable("wide", columns));
+    const auto wide = file.Open("wide");
+    TableInfo wanted = *wide->Info();
+    wanted.registration = Registration::BranchVersioned;
+    EXPECT_EQ(Guarded([&] { file->ChangeClass(wide, wanted); }), result) << count;
+    EXPECT_EQ(Insert(wide, {{"c1", "x"}}), 1);
+    Update(wide, 1, {{"c1", "y"}});
+  }
+}
+
 TEST(ForeignFile, OfGeoPackage10KeepsItsRangesAndTakesOthers) {
   TestGeodatabase database = ForeignTrees(Replace(Replace(kForeignDescriptions, "min_is_inclusive", "minIsInclusive"),
                                                   "max_is_inclusive", "maxIsInclusive"));

@@ -227,12 +227,17 @@ class Planner {
     const bool grows = m_present && m_fields.Count() > m_present->table->fields.Count();
     const bool hasHistory = m_plan.registration != Registration::NotVersioned;
     const bool hadHistory = m_present && m_present->table->registration != Registration::NotVersioned;
-    if (hasHistory && !hadHistory) CheckNamesForHistory();
+    if (hasHistory && !hadHistory) CheckFieldsForHistory();
     if (IsFixed() && (grows || hasHistory)) Invalid("it is a view or has no key, and can only be described.");
   }
 
-  // SQLite calls no column of a subquery so, and past rows come from one.
-  void CheckNamesForHistory() const {
+  void CheckFieldsForHistory() const {
+    // Its triggers compare all fields, and SQLite nests no more than 1,000 comparisons.
+    constexpr int kMostFields = 990;
+    if (m_fields.Count() > kMostFields) {
+      Invalid("a history holds at most %d fields, not %d.", kMostFields, m_fields.Count());
+    }
+    // SQLite calls no column of a subquery so, and past rows come from one.
     for (const char* name : {"true", "false"}) {
       if (m_fields.Find(name) >= 0) Invalid("a history cannot hold a field named '%s'. Rename it first.", name);
     }

@@ -56,6 +56,12 @@ void ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry, s
   if (untyped.empty() || entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return;
   constexpr std::string_view kDay = "'[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]'";
   constexpr int kFacts = 6;
+  // SQLite computes no more than 2,000 aggregates at once.
+  constexpr size_t kMostFields = 2000 / kFacts;
+  if (untyped.size() > kMostFields) {
+    ReadTypesOfCells(connection, entry, untyped.subspan(kMostFields), fields);
+    untyped = untyped.first(kMostFields);
+  }
   // By names of our own, since SQLite calls no column of a subquery "true" or "false".
   String facts, columns;
   for (const int field : untyped) {

@@ -13,7 +13,7 @@ namespace kelvo::shapefile {
 namespace {
 
 constexpr char kText = 'C', kNumber = 'N', kDay = 'D';
-constexpr size_t kLongestName = 10;
+constexpr size_t kLongestName = 10, kMostColumns = 255;
 // Holds the shortest text of every double.
 constexpr int kWidestNumber = 24;
 
@@ -59,6 +59,8 @@ std::vector<Column> ColumnsOf(const Fields& fields) {
     columns.emplace_back(ColumnOf(fields[i])).position = i;
     named.Add(fields[i]);
   }
+  if (columns.size() > kMostColumns)
+    Fail(E_FAIL, Format("A shapefile holds at most %d columns, not %d.", kMostColumns, columns.size()));
   FitFieldNames(kLongestName, &named);
   for (int i = 0; i < named.Count(); ++i) columns[i].name = named[i].name;
   return columns;

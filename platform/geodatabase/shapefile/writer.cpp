@@ -14,7 +14,6 @@
 namespace kelvo {
 namespace {
 
-constexpr size_t kMostColumns = 255;
 constexpr uint64_t kLargestFile = INT32_MAX;
 // The format takes every measure below -1e38 for none.
 constexpr double kNoMeasure = -1e39;
@@ -95,8 +94,6 @@ class ShapefileWriter::Files {
 
   void CreateTable(const Fields& fields) {
     m_columns = shapefile::ColumnsOf(fields);
-    if (m_columns.size() > kMostColumns)
-      Fail(E_FAIL, Format("A shapefile holds at most %d columns, not %d.", kMostColumns, m_columns.size()));
     SAHooks hooks = Hooks();
     m_table.reset(DBFCreateLL(With(".dbf").c_str(), nullptr, &hooks));
     if (!m_table) FailToWrite();
