@@ -121,7 +121,7 @@ void AttachmentOperation::CheckLayer() const {
 int64_t AttachmentOperation::FeatureId() const {
   const std::optional<int64_t> id = StringToInt64(ResourceId(m_call, "features"));
   // To the layer such an id would mean any feature.
-  if (!id || *id <= 0) m_answers.RefuseWithText(404, "Wrong feature id.");
+  if (!id || *id < 0) m_answers.RefuseWithText(404, "Wrong feature id.");
   return *id;
 }
 

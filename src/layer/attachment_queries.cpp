@@ -63,7 +63,7 @@ std::vector<Attachment> QueryAttachmentData(const GraphicFeatureLayer& layer, co
   if (query.attachmentIds.IsEmpty()) return {};
   AttachmentQuery wanted;
   wanted.ids = query.attachmentIds;
-  if (query.parentObjectId > 0) wanted.parents.Add(query.parentObjectId);
+  if (query.parentObjectId >= 0) wanted.parents.Add(query.parentObjectId);
   wanted.data = true;
   const auto finish = [&](Attachment& file) {
     if (query.resizeTo > 0) ThrowIfFailed(ResizeImage(&file, query.resizeTo));

@@ -24,7 +24,7 @@ AttachmentPage QueryAttachmentInfos(const GraphicFeatureLayer& layer, const Laye
 
 struct AttachmentDataQuery : LayerRequest {
   IdSet attachmentIds{};
-  // 0 or less: of any parent.
+  // Below 0: of any parent.
   int64_t parentObjectId = -1;
   // The greatest width of a picture; 0 or less leaves it.
   int32_t resizeTo = -1;

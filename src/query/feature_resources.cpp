@@ -178,7 +178,7 @@ void FeatureResource::AnswerAttachment() {
   AttachmentDataQuery query{Request()};
   query.parentObjectId = ReadId("features", kWrongFeatureId);
   // To the layer such an id would mean any feature.
-  if (query.parentObjectId <= 0) Fail(m_reporter.RefuseWithStatus(404, kWrongFeatureId));
+  if (query.parentObjectId < 0) Fail(m_reporter.RefuseWithStatus(404, kWrongFeatureId));
   query.attachmentIds.Add(ReadId("attachments", "Wrong attachment id."));
   query.resizeTo = m_parameters.w;
   std::vector<Attachment> found = AnsweringFailure(m_reporter, "Error in querying feature attachment.", [&] {

@@ -131,6 +131,23 @@ TEST(AttachmentOperations, ReadNoFileOutsideTheUploadFolder) {
   EXPECT_THAT(town.Stored(), ElementsAre("1 a.txt one", "2 b.svg <svg/>"));
 }
 
+// Some programs count rows from 0.
+TEST(AttachmentOperations, ReachTheFeatureZero) {
+  WellsWithFiles town;
+  town.Sql("INSERT INTO wells(object_id, name) VALUES(0, 'Zero')");
+  TestService service(town);
+  const auto ask = [&](const char* operation, const String& input) {
+    return service.Ask("layers/0/features/0", operation, input).At(Format("%sResult/success", operation));
+  };
+  EXPECT_EQ(ask("addAttachment", Uploaded(service, "zero")), "true");
+  EXPECT_EQ(ask("updateAttachment", Uploaded(service, "0", R"(, "attachmentId": 3)")), "true");
+  EXPECT_THAT(town.Stored(), ElementsAre("0 c.txt 0", "1 a.txt one", "2 b.svg <svg/>"));
+  EXPECT_EQ(service.Ask("layers/0/features/0/attachments/3").status, 200);
+  EXPECT_EQ(service.Ask("layers/0/features/0/attachments/1").status, 404);
+  service.Ask("layers/0/features/0", "deleteAttachments", R"({"attachmentIds": "1,3"})");
+  EXPECT_THAT(town.Stored(), ElementsAre("1 a.txt one", "2 b.svg <svg/>"));
+}
+
 TEST(AttachmentOperations, RefusalsChangeNothing) {
   WellsWithFiles town;
   TestService service(town);

@@ -16,7 +16,7 @@ void AddAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment
                     EditOutcome& outcome);
 void UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachment> files, const EditOptions& options,
                        EditOutcome& outcome);
-// A parent of 0 or less is none.
+// A parent below 0 is none.
 void DeleteAttachments(const GraphicFeatureLayer& layer, std::span<const int64_t> attachmentIds, int64_t parentObjectId,
                        const EditOptions& options, EditOutcome& outcome);
 

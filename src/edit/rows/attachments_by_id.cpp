@@ -39,22 +39,22 @@ Reach FindFilesInReach(const GraphicFeatureLayer& layer, std::string_view method
   AttachmentQuery wanted;
   wanted.ids.AddAll(ids);
   if (wanted.ids.IsEmpty()) return found;
-  if (parent > 0) wanted.parents.Add(parent);
+  if (parent >= 0) wanted.parents.Add(parent);
   FindAccessibleAttachments(layer, LayerRequestOf(options), EditByIdRules(Access::Update, method), std::move(wanted),
                             [&](Attachment& file) { found.Add(file.id); });
   return found;
 }
 
-// Under the address of another feature a file does not exist. A parent of 0 or less names none.
+// Under the address of another feature a file does not exist. A parent below 0 names none.
 void CheckFile(IAttachments* attachments, int64_t id, int64_t parent) {
   AttachmentQuery wanted;
   wanted.ids.Add(id);
-  if (parent > 0) wanted.parents.Add(parent);
+  if (parent >= 0) wanted.parents.Add(parent);
   bool isFound = false;
   if (!wanted.ids.IsEmpty()) attachments->Find(wanted, [&](Attachment&) { isFound = true; });
   if (isFound) return;
-  Fail(E_NO_SUCH_ROW, parent > 0 ? Format("The feature %d has no attachment %d.", parent, id)
-                                 : Format("There is no attachment %d.", id));
+  Fail(E_NO_SUCH_ROW, parent >= 0 ? Format("The feature %d has no attachment %d.", parent, id)
+                                  : Format("There is no attachment %d.", id));
 }
 
 HRESULT RefuseFile(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* result) {
@@ -116,7 +116,7 @@ void UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
                        EditOutcome& outcome) {
   const ComPtr<IAttachments> attachments = Open(layer, kUpdate, options);
   const Reach parents = FindParentsInReach(layer, kUpdate, options, files);
-  const Reach own = FindFilesInReach(layer, kUpdate, options, IdsOf(files, &Attachment::id), 0);
+  const Reach own = FindFilesInReach(layer, kUpdate, options, IdsOf(files, &Attachment::id), -1);
   EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
     const Attachment& file = files[input];
     if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
