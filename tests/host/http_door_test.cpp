@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/hash.h"
+#include "base/log.h"
 #include "host/environment.h"
 #include "host/probe.h"
 #include "host/uploads.h"
@@ -131,6 +132,19 @@ TEST_F(DoorTest, TokensNameAccounts) {
   client.headers = {"Authorization: Bearer b"};
   EXPECT_EQ(who(client.Get("/rest/services/closed/Probe")), "bob false true {}");
   EXPECT_THAT(client.Get("/rest/services").body, HasSubstr("closed"));
+}
+
+TEST_F(DoorTest, LogsWhatItRefusesItselfWithoutTheToken) {
+  HttpClient client = Open();
+  std::vector<String> lines;
+  SetLogSink([&](std::string_view line) { lines.emplace_back(line); });
+  SetLogLevel(kLogNotable);
+  for (const char* target : {"/things?token=hush", "/things"}) client.Get(kProbe + target);
+  SetLogLevel(0);
+  SetLogSink({});
+  ASSERT_EQ(lines.size(), 2U);
+  EXPECT_THAT(lines[0], HasSubstr("path=" + kProbe + "/things status=401 client=127.0.0.1\""));
+  EXPECT_THAT(lines[1], HasSubstr("service=town/Probe"));
 }
 
 TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {

@@ -1,5 +1,6 @@
 #include "host/door/visit.h"
 
+#include "base/log.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
 #include "host/door/accounts.h"
@@ -7,6 +8,7 @@
 #include "host/door/origins.h"
 #include "host/door/upload_routes.h"
 #include "host/environment.h"
+#include "host/host_log.h"
 #include "host/service_environment.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
@@ -55,6 +57,7 @@ bool Offers(const ServiceDefinition& service, std::string_view type) {
 HttpAnswer Visit::Answer() {
   ClearErrorInfo();
   Finish(Guarded([&] { Route(); }), m_response);
+  if (!m_hasReachedService && m_response.Status() >= 400) LogRefusal();
   return ToHttp(m_response, m_service ? m_host.OutputFolder(m_service->name) : path());
 }
 
@@ -121,6 +124,7 @@ void Visit::CallRest(Path path) {
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
   if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Changes(m_service->name, type, request))) RefuseEdit();
   if (isUpload) return CallUploads(type, request);
+  m_hasReachedService = true;
   m_response =
       m_container.Handle(m_service->name, type, request, m_environment, [this] { return m_request.HasClientLeft(); });
 }
@@ -143,6 +147,7 @@ void Visit::CallSoap(Path path) {
     ThrowIfFailed(m_environment->SetProperty(c_isServiceOwner, "false"));
   }
   const String message = m_parameters.ReadBytes(m_request);
+  m_hasReachedService = true;
   m_response = m_container.HandleMessage(m_service->name, path.front(), message, m_environment);
 }
 
@@ -225,6 +230,14 @@ ComPtr<IJSONObject> Visit::RequestProperties() const {
     properties->Put(kRestIfModifiedSince, since);
   }
   return properties;
+}
+
+// Services log what they answer themselves. The query may hold a token.
+void Visit::LogRefusal() const {
+  if (!ServerLogger::WillLog(kLogNotable)) return;
+  ServerLogger::LogMessage(kLogNotable, "Access", kHostAccessCode,
+                           Format("path=%s status=%d client=%s", SplitOnce(m_request.Target(), '?').first,
+                                  m_response.Status(), m_request.ClientAddress()));
 }
 
 void Visit::Refuse(int32_t status, std::string_view message) { Fail(AnswerError(m_response, status, message)); }

@@ -36,6 +36,7 @@ class Visit {
   bool MayOnlyRead() const;
   String BaseUrl();
   ComPtr<IJSONObject> RequestProperties() const;
+  void LogRefusal() const;
   [[noreturn]] void Refuse(int32_t status, std::string_view message);
   [[noreturn]] void RefuseEdit();
   [[noreturn]] void RefuseUnknown();
@@ -49,6 +50,7 @@ class Visit {
   std::string_view m_token;
   const Account* m_account = nullptr;
   ComPtr<IPropertySet> m_environment;
+  bool m_hasReachedService = false;
 };
 
 }  // namespace kelvo
