@@ -109,6 +109,16 @@ TEST(ParcelEditing, ASeedKeepsTheLinesThatItSharesWithARetiredNeighbour) {
   EXPECT_THAT(land.Current("tax", "owner, IsSeed, CalculatedArea"), ElementsAre("Ann|0|100"));
 }
 
+TEST(ParcelEditing, AShortSideKeepsALineWhenThatOfItsNeighboursGoes) {
+  Cadastre land;
+  const ParcelReference north = land.Survey("tax", Corners(0, 10, 20, 20));
+  land.Survey("tax", {{0, 0}, {20, 0}, {20, 10}, {19.9985, 10}});
+  const ParcelReference middle = land.Survey("tax", {{0, 0}, {19.9985, 10}, {0, 10}});
+  land.Edit(Merge, {.parents = {north, middle}, .record = land.record, .targetClass = "tax"});
+  land.Edit(ShrinkToSeed, land.Find("tax"));
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 30, 30}), 2);
+}
+
 TEST(ParcelEditing, TheLinesOfEachFloorMakeItsParcels) {
   Cadastre land;
   const auto draw = [&](const Vertices& corners, const Variant& floor) {

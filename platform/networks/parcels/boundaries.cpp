@@ -23,14 +23,17 @@ void CoverBoundary(const FabricClass& of, const Feature& parcel, const LineSet& 
     line.Store();
     lines->Add(std::move(line));
   };
-  for (const Shape& bare : lines->Gaps(parcel.shape)) {
+  std::vector<Shape> gaps = lines->Gaps(parcel.shape);
+  const size_t present = lines->All().size();
+  for (const Shape& bare : gaps) {
     for (const Feature* model : models.Along(bare)) {
       for (Shape& stretch : StretchesAlong(model->shape, bare)) {
         if (!lines->Gaps(stretch).empty()) add(PieceOf(*model, std::move(stretch), of, record, inheritance));
       }
     }
   }
-  for (const Shape& bare : lines->Gaps(parcel.shape)) {
+  if (lines->All().size() > present) gaps = lines->Gaps(parcel.shape);
+  for (const Shape& bare : gaps) {
     for (Shape& piece : SegmentsOf(bare)) {
       Feature line = Draft(of, std::move(piece), record);
       line.Put(kFloorOrder, parcel[kFloorOrder]);
@@ -58,6 +61,16 @@ Features UnusedPoints(const Ledger& ledger, const Features& lines, Choice choice
   return points;
 }
 
+// An end at which a line is cut off goes to the corner that it is cut at, and meets the other lines there.
+void DrawToCorners(const Shape& line, const PlaceIndex& corners, Shape* stretch) {
+  for (const size_t end : {size_t{0}, stretch->VertexCount() - 1}) {
+    const Vertex place = stretch->VertexAt(end);
+    if (std::ranges::any_of(EndsOf(line), [&](const Vertex& own) { return Distance(own, place) == 0; })) continue;
+    const std::optional<size_t> corner = corners.Nearest(place);
+    if (corner) stretch->PutVertex(end, {corners.Places()[*corner].x, corners.Places()[*corner].y, place.z, place.m});
+  }
+}
+
 }  // namespace
 
 LineSet::LineSet(const Ledger& ledger, Features lines) : m_lines(std::move(lines)), m_linework(ledger.Tolerance()) {
@@ -73,6 +86,12 @@ std::vector<const Feature*> LineSet::Along(const Shape& shape) const {
   std::vector<const Feature*> along;
   for (const size_t i : m_linework.ShapesAlong(shape)) along.push_back(&m_lines[i]);
   return along;
+}
+
+std::vector<Shape> LineSet::Gaps(const Shape& shape) const {
+  Linework along(TolerancesOf(shape.reference).xy);
+  for (const Feature* line : Along(shape)) along.Add(line->shape);
+  return along.Gaps(shape);
 }
 
 Features LineSet::Along(const Features& parcels) const { return Select(parcels, true); }
@@ -173,7 +192,11 @@ std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, co
     Features users = ledger.Around(polygons, BoxesOf(own), parcels);
     if (polygons && parcels != IsRetired) Append(LandOfSeeds(ledger, *polygons, BoxesOf(own)), &users);
     Linework used(ledger.Tolerance()), left(ledger.Tolerance());
-    for (const Feature& parcel : users) used.Add(parcel.shape);
+    PlaceIndex corners(ledger.Tolerance());
+    for (const Feature& parcel : users) {
+      used.Add(parcel.shape);
+      for (size_t i = 0; i < parcel.shape.VertexCount(); ++i) corners.Add(parcel.shape.VertexAt(i));
+    }
     for (const Feature& parcel : former) {
       if (parcel.of == polygons) left.Add(parcel.shape);
     }
@@ -193,7 +216,9 @@ std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, co
           hasDropped = true;
         }
       }
-      if (hasDropped) surplus.push_back({line, dropped.Uncovered(line.shape)});
+      if (!hasDropped) continue;
+      surplus.push_back({line, dropped.Uncovered(line.shape)});
+      for (Shape& stretch : surplus.back().needed) DrawToCorners(line.shape, corners, &stretch);
     }
   }
   return surplus;

@@ -17,7 +17,8 @@ class LineSet {
   // Each once, in their order.
   Features Along(const Features& parcels) const;
   Features NotAlong(const Features& parcels) const;
-  std::vector<Shape> Gaps(const Shape& shape) const { return m_linework.Gaps(shape); }
+  // Where none runs along the shape. One that merely touches it may go with other parcels.
+  std::vector<Shape> Gaps(const Shape& shape) const;
   // Whether some of the shape runs along them.
   bool Touches(const Shape& shape) const { return !m_linework.Covered(shape).empty(); }
 

@@ -95,9 +95,9 @@ class FormerLand {
   }
 
   // The piece of a line that was split is as old as that line, and one that came with its parcel tells nothing of the
-  // land beyond.
+  // land beyond. Nor does one that only closes a gap between others.
   bool IsDrawnAfter(Moment moment, const State& first) const {
-    if (first.from <= moment) return false;
+    if (first.from <= moment || Length(first.shape) <= 2 * m_tolerance) return false;
     bool isPiece = false;
     for (const size_t i : m_drawn.Near(first.shape.Bounds(), m_tolerance)) {
       const State& former = m_drawn.States()[i];
