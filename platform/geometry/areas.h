@@ -10,8 +10,6 @@
 // polygon. These throw HResultError.
 namespace kelvo {
 
-// Whether a disc as wide as so many tolerances fits into the piece.
-bool IsThick(const Shape& piece, double tolerances = 1);
 // Of a valid polygon.
 std::vector<Shape> ThickPieces(const Shape& polygon);
 // The pieces of a that lie in b.
@@ -28,6 +26,8 @@ std::vector<Shape> LoopsOf(std::span<const Shape* const> lines);
 // The pieces of the window that no polygon covers. Quick also for very many that share their boundaries.
 std::vector<Shape> UncoveredIn(const Envelope& window, std::span<const Shape* const> polygons);
 
+// A place inside that stays there when the boundary moves by the tolerance, if there is one.
+Vertex WidePlaceIn(const Shape& polygon);
 // Its boundary counts.
 bool Contains(const Shape& polygon, const Vertex& place);
 

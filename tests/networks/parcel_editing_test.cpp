@@ -4,6 +4,7 @@
 #include "base/property_set.h"
 #include "base/text.h"
 #include "geodatabase/attachments.h"
+#include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/projection.h"
 #include "support/cadastre.h"
@@ -107,6 +108,15 @@ TEST(ParcelEditing, ASeedKeepsTheLinesThatItSharesWithARetiredNeighbour) {
   EXPECT_EQ(land.Counts(), "1 4 4");
   land.Edit(Build, nullptr, land.record);
   EXPECT_THAT(land.Current("tax", "owner, IsSeed, CalculatedArea"), ElementsAre("Ann|0|100"));
+}
+
+TEST(ParcelEditing, ASeedLiesWhereItsParcelIsWidest) {
+  Cadastre land;
+  // Snapped, it ends half-way.
+  const Vertices needle{{0, 0}, {20, 20}, {19.9974, 20.0026}, {11.9993, 12.0007}, {8.9993, 9.0007}, {0, 0}};
+  land.Add("tax_lines", Line(needle));
+  land.Edit(ShrinkToSeed, {land.Add("tax", AsValue(ShapeOf(Polygon({needle}))))});
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 30, 30}), 1);
 }
 
 TEST(ParcelEditing, AShortSideKeepsALineWhenThatOfItsNeighboursGoes) {
@@ -231,6 +241,17 @@ TEST(ParcelEditing, ClipCutsNoHairlineOutOfANarrowParcel) {
   const ParcelReference wedge = land.Survey("tax", {{0, 0}, {20, 0}, {20, 0.004}});
   const Shape across = ShapeOf(Box(6.5, -5, 6.6, 5));
   EXPECT_EQ(land.Attempt(Clip, {.parents = {wedge}, .record = land.record, .polygon = across}), E_INVALIDARG);
+}
+
+TEST(ParcelEditing, ClipMeetsTheCornersThatItAllButTouches) {
+  Cadastre land;
+  const Parcels parents{land.Survey("tax", Corners(0, 0, 10, 10)), land.Survey("tax", Corners(0, 10, 10, 20))};
+  // Only when its end has been drawn to the side does it come near the common corner.
+  const Shape triangle = ShapeOf(Polygon({{{6, 2}, {9.9973, 10.0048}, {2, 15}}}));
+  land.Edit(Clip, {.parents = parents, .record = land.record, .polygon = triangle});
+  for (const ParcelReference& parcel : land.Find("tax")) {
+    for (const Shape& side : SegmentsOf(land.ShapeOf(parcel))) EXPECT_GT(Length(side), 0.003);
+  }
 }
 
 TEST(ParcelEditing, TransferTakesLandAndStatedAreaFromOneNeighbourToTheOther) {

@@ -142,8 +142,8 @@ class Estate {
     const bool isRound = m_random() % 4 == 0;
     Vertices corners;
     for (int i = 0; i < 8; ++i) {
-      corners.push_back(
-          Offset(middle, (i + Between(0, 0.5)) * std::numbers::pi / 4, size * Between(isRound ? 0.9 : 0.3, 1)));
+      const double reach = size * Between(isRound ? 0.9 : 0.3, 1);
+      corners.push_back(Offset(middle, (i + Between(0, 0.5)) * std::numbers::pi / 4, reach));
     }
     Shape star = ShapeOf(Polygon({corners}));
     star.reference = m_outline.reference;

@@ -73,6 +73,19 @@ class UnpairedSegments {
   std::multimap<std::array<double, 6>, Segment> m_segments;
 };
 
+// What is left of the polygon when so much is taken off all round.
+geo::Geom CoreOf(const geo::Geom& polygon, double margin) {
+  return geo::Own(GEOSBuffer_r(Geos(), polygon.get(), -margin, 2));
+}
+
+// Whether a disc as wide as the tolerance fits in.
+bool IsThick(const Shape& piece) {
+  const double width = TolerancesOf(piece.reference).xy, area = Area(piece);
+  if (area > width * Length(piece)) return true;
+  if (area < std::numbers::pi / 4 * width * width) return false;
+  return !geo::IsTrue(GEOSisEmpty_r(Geos(), CoreOf(ToGeos(piece), width / 2).get()));
+}
+
 std::vector<Shape> ThickFaces(const Shape& lines) {
   std::vector<Shape> thick;
   for (const Shape& face : Polygonise({&lines, 1})) std::ranges::move(ThickPieces(face), std::back_inserter(thick));
@@ -81,12 +94,21 @@ std::vector<Shape> ThickFaces(const Shape& lines) {
 
 }  // namespace
 
-bool IsThick(const Shape& piece, double tolerances) {
-  const double width = tolerances * TolerancesOf(piece.reference).xy, area = Area(piece);
-  if (area > width * Length(piece)) return true;
-  if (area < std::numbers::pi / 4 * width * width) return false;
-  const geo::Geom core = geo::Own(GEOSBuffer_r(Geos(), ToGeos(piece).get(), -width / 2, 2));
-  return !geo::IsTrue(GEOSisEmpty_r(Geos(), core.get()));
+Vertex WidePlaceIn(const Shape& polygon) {
+  const Tolerances& tolerances = TolerancesOf(polygon.reference);
+  const Vertex inside = InteriorPoint(polygon);
+  if (Locate(polygon, inside).distance > 2 * tolerances.xy) return inside;
+  geo::Geom widest = ToGeos(polygon);
+  for (double area, length;;) {
+    GEOSArea_r(Geos(), widest.get(), &area);
+    GEOSLength_r(Geos(), widest.get(), &length);
+    if (!(area > tolerances.xyResolution * length)) break;
+    // A disc of that radius fits into any polygon.
+    geo::Geom core = CoreOf(widest, area / length);
+    if (geo::IsTrue(GEOSisEmpty_r(Geos(), core.get()))) break;
+    widest = std::move(core);
+  }
+  return InteriorPoint(geo::FromGeos(widest.get(), GeometryType::Polygon));
 }
 
 std::vector<Shape> ThickPieces(const Shape& polygon) {

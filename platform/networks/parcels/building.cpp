@@ -160,7 +160,7 @@ Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lin
   }
   for (Loop& loop : site.loops) {
     CheckDeadline();
-    const Vertex inside = InteriorPoint(loop.shape);
+    const Vertex inside = WidePlaceIn(loop.shape);
     const auto isIn = [&](const Shape& shape) { return Contains(shape, inside); };
     loop.hasParcel = std::ranges::any_of(parcelIndex.Meeting(BoxAt(inside), 0), [&](size_t i) {
       return holdings.MayFill(parcels[i], loop) && isIn(parcels[i].shape);

@@ -71,7 +71,7 @@ class FormerLand {
 
   // Whether no line of the loop was drawn since a parcel was there, or at all.
   bool Holds(const Shape& loop) const {
-    const std::optional<Moment> left = LastLeft(InteriorPoint(loop));
+    const std::optional<Moment> left = LastLeft(WidePlaceIn(loop));
     return std::ranges::none_of(m_lines.Along(loop), [&](const Feature* line) {
       const State* first = m_drawn.FirstOf(line->row->Id());
       const bool isOlderThanHistory = !first || first->from == 0;

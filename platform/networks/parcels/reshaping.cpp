@@ -16,6 +16,9 @@ namespace {
 
 using Shapes = std::vector<Shape>;
 
+// One is the rule, three are rare.
+constexpr int kMostFittings = 10;
+
 // No boundary has moved by more than the tolerance.
 bool AddsUp(double area, const Shape& whole) {
   return std::abs(area - Area(whole)) <= TolerancesOf(whole.reference).xy * Length(whole);
@@ -45,12 +48,17 @@ struct Parting {
   Shapes inside, outside;
 };
 
-// Those too narrow for a parcel go to the neighbour with the longest common side. A side of a tolerance or two, as
-// between slices of a narrow parcel, passes for none.
+// On average: the thin end of a needle is as good as lost. Where none of it is so narrow, a disc of that width fits in.
+bool IsStrip(const Shape& piece) {
+  return 2 * Area(piece) < kTolerancesOfNarrowestStrip * TolerancesOf(piece.reference).xy * Length(piece);
+}
+
+// They go to the neighbour with the longest common side. A side of a tolerance or two, as between slices of a narrow
+// parcel, passes for none.
 void AbsorbStrips(Parting* parting) {
   for (Shapes* side : {&parting->inside, &parting->outside}) {
     for (size_t i = 0; i < side->size(); ++i) {
-      if (IsThick((*side)[i], kTolerancesOfNarrowestStrip)) continue;
+      if (!IsStrip((*side)[i])) continue;
       const Shape& strip = (*side)[i];
       Shape* neighbour = nullptr;
       double longest = 0;
@@ -112,14 +120,19 @@ Shape ClipperOf(const Ledger& ledger, const Features& clippers, const std::optio
   return shapes.size() == 1 ? *shapes.front() : Gather(PiecesOfUnion(shapes));
 }
 
-// Drawn onto the sides and corners that it all but follows, so that it cuts off no hairline parcel.
+// Drawn onto the sides and corners that it all but follows, so that it cuts off no hairline parcel. A side that was
+// drawn to one corner may have come near another.
 Shape FittedTo(const Features& parents, const Shape& clipper) {
   const Envelope near = Widened(clipper.Bounds(), kTolerancesOfNarrowestStrip * TolerancesOf(clipper.reference).xy);
   std::vector<const Shape*> shapes = ShapesOf(parents);
   std::erase_if(shapes, [&](const Shape* parent) { return !parent->Bounds().Intersects(near); });
-  shapes.push_back(&clipper);
-  Shape fitted = SnapTogether(shapes, kTolerancesOfNarrowestStrip).back();
-  Simplify(&fitted);
+  Shape fitted = clipper;
+  shapes.push_back(&fitted);
+  for (int round = 0; round < kMostFittings; ++round) {
+    const Shape before = std::exchange(fitted, SnapTogether(shapes, kTolerancesOfNarrowestStrip).back());
+    Simplify(&fitted);
+    if (StretchesOff(fitted, before).empty()) break;
+  }
   return fitted;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geometry/areas.h"
 #include "geometry/measure.h"
 #include "networks/parcel_operations.h"
 
@@ -15,7 +16,7 @@ constexpr double kTolerancesOfSeed = 100;
 std::vector<Vertex> PlacesIn(const Shape& polygon) {
   std::vector<Vertex> places;
   for (size_t part = 0; part < polygon.PartCount(); ++part) {
-    if (const Shape piece = polygon.PolygonOf(part); !piece.IsEmpty()) places.push_back(InteriorPoint(piece));
+    if (const Shape piece = polygon.PolygonOf(part); !piece.IsEmpty()) places.push_back(WidePlaceIn(piece));
   }
   return places;
 }
