@@ -115,6 +115,13 @@ void RunImportChanges(SoapCall& c) {
   c.AddResult(ImportReplicaDataChanges(c.service, c.capabilities, policy, c.geoData->Value()));
 }
 
+// The whole answer stands in memory, so a page may have no more rows than the service says.
+void RunQuery(SoapCall& c) {
+  const int64_t limit = GetMaxRecordCount(c.service);
+  if (c.filter && c.filter->Value().count > limit) c.filter->Value().count = limit;
+  c.Answer(&IGraphicOrvane2::Query, c.version, c.layer, c.where, c.filter, c.offset, c.options);
+}
+
 struct SoapOperation {
   const char* name;
   int32_t beginCode, endCode;
@@ -184,11 +191,7 @@ constexpr SoapOperation kOperations[] = {
      LogCode::GetTablesEnd,
      {Element<&A::ignoreLayers>("IgnoreLayers", Presence::Required)},
      [](SoapCall& c) { c.Answer(&IGraphicOrvane::GetTables, c.ignoreLayers); }},
-    {"Query",
-     LogCode::QueryBegin,
-     LogCode::QueryEnd,
-     {kLayer, kWhere, kFilter, kOptions, kVersion, kOffset},
-     [](SoapCall& c) { c.Answer(&Second::Query, c.version, c.layer, c.where, c.filter, c.offset, c.options); }},
+    {"Query", LogCode::QueryBegin, LogCode::QueryEnd, {kLayer, kWhere, kFilter, kOptions, kVersion, kOffset}, RunQuery},
     {"QueryAttachmentData",
      LogCode::QueryAttachmentDataBegin,
      LogCode::QueryAttachmentDataEnd,

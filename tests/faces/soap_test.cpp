@@ -118,6 +118,17 @@ TEST(Soap, AGeometryWithoutReferenceIsInTheMaps) {
   EXPECT_THAT(service.log.Texts(), testing::Contains(HasSubstr("Setting Map's Spatial Reference in the Geometry")));
 }
 
+TEST(Soap, APageHasNoMoreRowsThanTheServiceAllows) {
+  const ThreeWells data;
+  TestService service(data, {.map = R"({"maxRecordCount": 2, "layers": [{"id": 0, "source": "wells"}]})"});
+  const String answer =
+      Send(service, "Query",
+           kWells + Filter("<WhereClause>1=1</WhereClause><OrderBy>depth</OrderBy><Count>3</Count>") + kNative);
+  EXPECT_THAT(answer, HasSubstr(">Old<"));
+  EXPECT_THAT(answer, HasSubstr(">New<"));
+  EXPECT_THAT(answer, testing::Not(HasSubstr(">Far<")));
+}
+
 TEST(Soap, NoMemberOfAFilterReachesAHiddenField) {
   TestGeodatabase data;
   Insert(data.Create(Class("wells").Points().Text("name").FullText().Text("secret").FullText()), {{"secret", "gold"}});
