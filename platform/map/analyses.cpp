@@ -110,7 +110,11 @@ void AddMeasure(const LayerView& view, IJSONObject* element, Measure measure, Pl
 
 String WritePlanned(const ChosenRows& rows, const PageParameters& page, Plan plan, ResultFormat format) {
   Analysis& analysis = plan.analysis;
-  analysis.orderBy = ReadClientOrder(page.orderByFields, plan.results);
+  Fields known = plan.results;
+  for (const Field& field : rows.view.published) {
+    if (analysis.groupBy.empty() && known.Find(field.name) < 0) known.Add(field);
+  }
+  analysis.orderBy = ReadClientOrder(page.orderByFields, known);
   const int64_t pageSize = page.Count() > 0 ? std::min<int64_t>(page.Count(), rows.limit) : rows.limit;
   analysis.offset = page.Offset();
   // One row more tells that the page is not the last.

@@ -107,6 +107,8 @@ TEST_F(MapService, AnalysesOnlyTheRowsThatTheLayerShows) {
       {"queryAnalytic", R"({"outFields":"name","analyticWhere":"place = 1","orderByFields":"name","outAnalytics":[
            {"analyticType":"rank","name":"place","partitionBy":"kind","orderBy":"depth DESC"}]})",
        R"([{"name":"Far","place":1},{"name":"New","place":1}]})"},
+      {"query", R"({"outFields":"name","orderByFields":"kind DESC, dug DESC, depth DESC"})",
+       R"([{"name":"Far"},{"name":"New"},{"name":"<Old>"}]})"},
       {"queryAnalytic", R"({"outFields":"depth","where":"kind = 1","orderByFields":"depth","outAnalytics":[
            {"analyticType":"sum","field":"depth","name":"s"}]})",
        R"([{"depth":10,"s":30},{"depth":20,"s":30}]})"},

@@ -90,7 +90,7 @@ class AnalysisQuery {
     SqlText conditions, order;
     AddHaving(&conditions);
     AddResultCondition(&conditions);
-    AddOrder(filter.distinct ? m_layout->Count() : groups, &order);
+    AddOrder(filter.distinct, groups, &order);
     if (m_forEachRow && !filter.distinct && m_searched.HasId()) {
       m_columns << ", " << m_searched.IdColumn() << " AS " << kIdAlias;
       order.Separate(", ") << kIdAlias;
@@ -257,14 +257,31 @@ class AnalysisQuery {
     if (condition) conditions->Separate(" AND ") << InZone(condition, m_dates);
   }
 
-  // The first `keys` columns tell the rows apart, so that pages fit together.
-  void AddOrder(int keys, SqlText* order) const {
-    std::vector<OrderItem> items;
-    if (!Trim(m_what.orderBy).empty()) items = ParseOrderBy(m_what.orderBy, Results());
-    for (int key = 0; key < keys; ++key) items.push_back({key, false});
-    for (const OrderItem& item : items) {
-      order->Separate(", ") << StoreKey(Aliased(Results()[item.field])) << (item.descending ? " DESC" : "");
+  // Rows may stand in the order of fields that the result leaves out.
+  Fields OrderableFields(bool distinct) const {
+    Fields fields = Results();
+    for (const Field& field : m_fields) {
+      if (m_forEachRow && !distinct && fields.Find(field.name) < 0) fields.Add(field);
     }
+    return fields;
+  }
+
+  // The first columns tell groups and distinct rows apart, so that pages fit together.
+  void AddOrder(bool distinct, int groups, SqlText* order) {
+    const int results = Results().Count();
+    if (!Trim(m_what.orderBy).empty()) {
+      const Fields fields = OrderableFields(distinct);
+      for (const OrderItem& item : ParseOrderBy(m_what.orderBy, fields)) {
+        String key = StoreKey(Aliased(fields[item.field]));
+        if (item.field >= results) {
+          key = Format("\"kelvo order %d\"", item.field);
+          m_columns << ", " << StoreKey(fields[item.field], m_dates.get()) << " AS " << key;
+        }
+        order->Separate(", ") << key << (item.descending ? " DESC" : "");
+      }
+    }
+    for (int key = 0; key < (distinct ? results : groups); ++key)
+      order->Separate(", ") << StoreKey(Aliased(Results()[key]));
   }
 
   const DateZonePtr& m_dates;
