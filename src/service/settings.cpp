@@ -205,7 +205,7 @@ constexpr Setting kSettings[] = {
     {kAllowOthersToQuery, "true unless given: others then see the row", ReadElsewhere},
     {kAllowOthersToUpdate, "false unless given: others may then change it", ReadElsewhere},
     {kAllowOthersToDelete, "false unless given: others may then delete it", ReadElsewhere},
-    {"realm", "stands behind the names of users in editor tracking", ReadRealm},
+    {"realm", "is read and told in the log, but has no effect", ReadRealm},
     {"syncEnabled", "the service starts only on data that can be synchronised", &S::syncEnabled, AsGivenOrAbsent},
     {"allowDisconnectedEditingForNVDataWithoutChangeTracking", "replicas of data without history, which only upload",
      &S::allowDisconnectedEditingForNVDataWithoutChangeTracking, WhenTrue},
