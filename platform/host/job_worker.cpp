@@ -78,19 +78,25 @@ void RecoverJobs(const HostConfiguration& host, SqliteConnection& database) {
   }
 }
 
-// The oldest job that may begin. A service gets half of the places, so that its long jobs hold up nobody else, and
-// those that yield never get the last one.
+// Jobs of that kind never get the last place, nor the last of their service.
+String LeavesAPlace(std::string_view kind) {
+  return Replace(
+      "NOT ($kind AND ((SELECT count(*) FROM job WHERE state = ?2 AND $kind) >= ?3 - 1 OR service IN "
+      "(SELECT service FROM job WHERE state = ?2 AND $kind GROUP BY service HAVING count(*) >= ?3 / 2 - 1)))",
+      "$kind", kind);
+}
+
+// The oldest job that may begin. A service gets half of the places, so that its long jobs hold up nobody else. Those
+// that yield leave one to editors, and those that may wait for the write lock leave one to reading.
 std::optional<Job> FindNext(SqliteConnection& database) {
-  const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
-  SqliteStatement row(
-      database,
+  static const String find =
       "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads "
       "FROM job WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
       "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
-      "AND NOT (yields AND ((SELECT count(*) FROM job WHERE state = ?2 AND yields) >= ?3 - 1 OR service IN "
-      "(SELECT service FROM job WHERE state = ?2 AND yields GROUP BY service HAVING count(*) >= ?3 / 2 - 1))) "
-      "ORDER BY submitted, rowid LIMIT 1",
-      JobStatus::Submitted, JobStatus::Executing, places);
+      "AND " +
+      LeavesAPlace("yields") + " AND " + LeavesAPlace("NOT only_reads") + " ORDER BY submitted, rowid LIMIT 1";
+  const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
+  SqliteStatement row(database, find, JobStatus::Submitted, JobStatus::Executing, places);
   if (!row.Next()) return std::nullopt;
   const auto text = [&](int column) { return String(row.Text(column)); };
   return Job{text(0), {text(1), text(2), text(3), text(4), text(5), row.Integer(8) != 0}, text(6), text(7)};

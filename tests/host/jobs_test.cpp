@@ -97,20 +97,23 @@ TEST_F(JobsTest, LongJobsOfOneServiceHoldUpNoOtherAndHaveNoDeadline) {
   for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
 }
 
-TEST_F(JobsTest, JobsThatOnlyReadLeaveAPlaceToEditors) {
+TEST_F(JobsTest, ThoseThatReadAndThoseThatWriteLeaveAPlaceToEachOther) {
   Start();
-  std::vector<String> ids;
-  for (unsigned i = 0; i < 4 + std::thread::hardware_concurrency(); ++i) {
-    ids.push_back(Submit({.extension = "Probe", .operation = "query", .onlyReads = true}));
+  for (const bool oneWrites : {true, false}) {
+    std::vector<String> ids;
+    for (unsigned i = 0; i < 4 + std::thread::hardware_concurrency(); ++i) {
+      ids.push_back(Submit({.extension = "Probe", .operation = "query", .onlyReads = oneWrites}));
+    }
+    ids.push_back(Submit({.extension = "Probe", .operation = "run", .onlyReads = !oneWrites}));
+    std::atomic<bool> oneRan = false;
+    handler = [&](RestCall& call) {
+      if (call.request.operation == "run") oneRan = true;
+      EXPECT_TRUE(Eventually([&] { return oneRan.load(); }));
+    };
+    Work();
+    handler = nullptr;
+    for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
   }
-  ids.push_back(Submit({"Probe", "run"}));
-  std::atomic<bool> hasEdited = false;
-  handler = [&](RestCall& call) {
-    if (call.request.operation == "run") hasEdited = true;
-    EXPECT_TRUE(Eventually([&] { return hasEdited.load(); }));
-  };
-  Work();
-  for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
 }
 
 TEST_F(JobsTest, AStateFolderThatWasDeletedIsMadeAnew) {
