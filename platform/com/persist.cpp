@@ -13,7 +13,7 @@ static_assert(std::endian::native == std::endian::little, "streams hold values a
 
 namespace {
 
-// Counts the records and arrays that the thread is inside of.
+// Counts the records, arrays and copies that the thread is inside of. An object may hold itself.
 class Nesting {
  public:
   Nesting() { ++t_depth; }
@@ -250,8 +250,9 @@ int16_t SaveVersion(int32_t documentVersion, std::span<const int16_t> table) noe
 bool EqualObjects(IUnknown* a, IUnknown* b) noexcept {
   if (SameObject(a, b)) return true;
   const auto first = query<IClone>(a), second = query<IClone>(b);
+  const Nesting nesting;
   bool equal = false;
-  return first && second && Succeeded(first->IsEqual(second, &equal)) && equal;
+  return first && second && Succeeded(nesting.Check()) && Succeeded(first->IsEqual(second, &equal)) && equal;
 }
 
 HRESULT CloneOrShare(IUnknown* object, IUnknown** copy) noexcept {
@@ -259,6 +260,8 @@ HRESULT CloneOrShare(IUnknown* object, IUnknown** copy) noexcept {
   *copy = nullptr;
   const auto source = query<IClone>(object);
   if (!source) return ComPtr(object).CopyTo(copy);
+  const Nesting nesting;
+  RETURN_IF_FAILED(nesting.Check());
   ComPtr<IClone> clone;
   RETURN_IF_FAILED(source->Clone(clone.Out()));
   return query<IUnknown>(clone).CopyTo(copy);

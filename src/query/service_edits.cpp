@@ -132,7 +132,7 @@ std::optional<std::vector<ComPtr<IDataset>>> FilterEditedDatasets(const GraphicO
   if (service.data.multipleLayersPerFeatureClass && !edited.empty()) return std::nullopt;
   std::vector<ComPtr<IDataset>> published;
   for (const ComPtr<IDataset>& dataset : edited) {
-    if (GetLayerIdOfDataset(service, dataset) >= 0) published.push_back(dataset);
+    if (dataset && GetLayerIdOfDataset(service, dataset) >= 0) published.push_back(dataset);
   }
   return published;
 }

@@ -110,6 +110,17 @@ TEST(Persist, RefusesFalseCountsForeignClassesAndEndlessNesting) {
   EXPECT_EQ(Load(nested), S_OK);
 }
 
+TEST(Persist, WhatHoldsItselfIsNeitherCopiedNorComparedForever) {
+  ComPtr<IPropertySet> sets[2];
+  for (ComPtr<IPropertySet>& set : sets) {
+    test::Must(CreatePropertySet(set.Out()));
+    test::Must(set->SetProperty("self", set));
+  }
+  EXPECT_EQ(CloneOrShare(sets[0], ComPtr<IUnknown>().Out()), E_FAIL);
+  EXPECT_FALSE(EqualObjects(sets[0], sets[1]));
+  for (const ComPtr<IPropertySet>& set : sets) test::Must(set->SetProperty("self", 0));
+}
+
 // Needs version 6; version 5 takes a blob in its place.
 class Newcomer : public Object<IDocumentVersionSupport> {
  public:

@@ -57,6 +57,8 @@ class ServiceEditsTest : public ::testing::Test {
 TEST_F(ServiceEditsTest, TellsTheRowsOfPublishedDatasets) {
   ASSERT_EQ(edited.size(), 2u);
   ASSERT_EQ(published.size(), 1u);
+  const std::vector<ComPtr<IDataset>> withNull = {nullptr, edited[0]};
+  EXPECT_EQ(orvane::FilterEditedDatasets(service->Service(), withNull)->size(), 1u);
   EXPECT_EQ(Tell(edited[1], 9).result, E_INVALIDARG);
 
   const Told told = Tell(published[0], 4, Reference(4326));
