@@ -81,13 +81,14 @@ String SoapValues() {
 | `SpatialReference`, `OutSR`, `OutputSpatialReference` | `Definition`, such as `{"code": 25832}` |
 | `Relation` | 1 the filter intersects the row, 2 their boxes intersect, 3 it contains the row, 4 it lies within, 5 touches, 6 overlaps, 7 crosses it |
 | `TransportType` of `QueryAttachmentData` and `ServiceDataOptions` | %s; in `AttachmentData` 1 or 2 |
-| `TransportType` of replicas | %s; in `GDSData` 0, 1 or 2 |
-| `ExportFormat` | 4 a GeoPackage, 2 a geodatabase folder |
+| `TransportType` of replicas | `%s`; in `GDSData` 0 for `EmbeddedData`, 2 for an upload, whose id is the `URL` |
+| `ExportFormat` | 4 a GeoPackage, 2 a geodatabase folder; `CreateReplica` also needs `Compressed` to be true |
+| `ReplicaDescription` of `AlteredReplica` | another choice of rows, for later edits: what lies there already does not come |
 | `SourceType` | %s |
 | `ReconcilePolicy` | %s |
 )",
-                WordsOf(transportTypes), WordsOf(gdsTransportTypes), WordsOf(replicaImportSources),
-                WordsOf(reconcilePolicies));
+                WordsOf(transportTypes), TextOf(gdsTransportTypes, static_cast<int32_t>(GeoDataTransport::Url)),
+                WordsOf(replicaImportSources), WordsOf(reconcilePolicies));
 }
 
 String SoapText() {
