@@ -247,20 +247,23 @@ TEST_F(ForeignFile, RefusesEditsThatItCannotHold) {
 TEST(PlainSqlFile, WithoutOptionalTablesIsServedAndEdited) {
   const auto data = TestGeodatabase::Foreign(
       ForeignFeatures("Wege 'neu'", "LINESTRING", "name TEXT") +
-      Format(R"(INSERT INTO "Wege 'neu'" VALUES (-3, %1, 'below'), (0, %1, 'zero'), (5000000000, NULL, 'far');)",
-             ShapeLiteral(Line({{0, 0}, {1, 1}}))));
+      Format(
+          R"(INSERT INTO "Wege 'neu'" VALUES (-3, %1, 'below'), (0, %1, 'zero'), (7, x'4711', 'corrupt'),
+            (5000000000, NULL, 'far');)",
+          ShapeLiteral(Line({{0, 0}, {1, 1}}))));
   const String file = UnopenedCopy(data, "ways.gpkg");
   const RunningProgram program({file});
   HttpClient client = program.Service("ways");
   const HttpResult edited = client.Post(
       "/layers/0/applyEdits", {{"adds", R"([{"geometry": {"type": "LineString", "coordinates": [[1, 0], [0, 1]]}}])"},
-                               {"updates", R"([{"attributes": {"fid": 0, "name": "none"}}])"},
+                               {"updates", R"([{"attributes": {"fid": 0, "name": "none"}},
+          {"attributes": {"fid": 7}, "geometry": {"type": "LineString", "coordinates": [[1, 0], [0, 1]]}}])"},
                                {"deletes", "5000000000"}});
   EXPECT_EQ(edited.At("deleteResults/0/success"), "true") << edited.body;
   EXPECT_EQ(client.Get("/layers/0/query", {{"geometry", "0,0,2,2"}, {"returnIdsOnly", "true"}}).At("objectIds"),
-            "[-3,0,5000000001]");
+            "[-3,0,7,5000000001]");
   EXPECT_THAT(Spatialite(file, R"(SELECT name, AsText(GeomFromGPB(geom)) FROM "Wege 'neu'" WHERE fid >= 0)"),
-              ElementsAre("none|LINESTRING(0 0, 1 1)", "|LINESTRING(1 0, 0 1)"));
+              ElementsAre("none|LINESTRING(0 0, 1 1)", "corrupt|LINESTRING(1 0, 0 1)", "|LINESTRING(1 0, 0 1)"));
 }
 
 TEST_F(ForeignFile, AMapOverItOffersNoEditsWhenItIsReadOnly) {

@@ -60,10 +60,19 @@ void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how) {
   }
 }
 
+// Empty for a corrupt one, which a client may well replace.
+Shape ReplacedShape(IRow* stored) {
+  try {
+    return stored->GetShape().value_or(Shape());
+  } catch (const HResultError& failure) {
+    if (failure.code != E_INVALID_GEOMETRY) throw;
+    return {};
+  }
+}
+
 void CheckCurves(const Shape& shape, IRow* stored) {
   if (shape.HasArcs()) Unfit("Geometries with curves are not allowed.");
-  const std::optional<Shape> replaced = stored ? stored->GetShape() : std::nullopt;
-  if (replaced && replaced->HasArcs()) Unfit("A geometry with curves may not be replaced.");
+  if (stored && ReplacedShape(stored).HasArcs()) Unfit("A geometry with curves may not be replaced.");
 }
 
 }  // namespace
@@ -80,7 +89,7 @@ void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMa
   CheckKind(shape, column, how);
   // What is optional may be missing, but is not taken from a row that has it.
   Shape replaced;
-  if (stored && (column.optionalZ || column.optionalM)) replaced = stored->GetShape().value_or(Shape());
+  if (stored && (column.optionalZ || column.optionalM)) replaced = ReplacedShape(stored);
   const bool needsM = column.optionalM ? replaced.hasM : column.hasM;
   if (needsM && !shape.hasM && !how.insert && !how.allowNoM) Unfit("The geometry needs m values.");
   CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how);
