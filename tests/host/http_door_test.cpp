@@ -408,6 +408,9 @@ TEST_F(DoorTest, SpeaksTlsWithACertificate) {
   WriteSelfSignedCertificate(configuration.certificate);
   HttpClient client = Open();
   EXPECT_THAT(client.Post(kProbe, {{"a", String(100'000, 'a')}}).At("url"), StartsWith("https://127.0.0.1:"));
+
+  configuration.privateKey = folder.Path() / "missing.pem";
+  EXPECT_THAT(Explain(Guarded([&] { HttpDoor(*container, configuration); })), HasSubstr("'missing.pem': No such file"));
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "base/text.h"
+#include "com/stream.h"
 #include "host/http/body_room.h"
 #include "host/http/chunked_body.h"
 #include "host/http/connection.h"
@@ -172,6 +173,8 @@ using TlsContext = std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)>;
 TlsContext LoadCertificate(const HostConfiguration& configuration) {
   if (configuration.certificate.empty()) return {nullptr, SSL_CTX_free};
   const String& key = configuration.privateKey.empty() ? configuration.certificate : configuration.privateKey;
+  // Often the server's user may not read them. This says so.
+  for (const String* file : {&configuration.certificate, &key}) OpenFile(*file);
   TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
   if (!tls || SSL_CTX_set_min_proto_version(tls.get(), TLS1_2_VERSION) != 1 ||
       SSL_CTX_use_certificate_chain_file(tls.get(), configuration.certificate.c_str()) != 1 ||
