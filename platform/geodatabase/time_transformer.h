@@ -39,6 +39,9 @@ inline constexpr int32_t kAfterStartOverlapsEnd = 2;   // not the start
 inline constexpr int32_t kAfterStartWithinEnd = 3;     // neither
 }  // namespace TimeRelation
 
+// Whether such a field can be the start or end of a time.
+bool HoldsMoments(FieldType type);
+
 // The condition for rows whose time meets `time` (UTC unless it has a reference). `reference` is that of the stored
 // dates. Without an end field a row is a moment; with one it is a span, open where it is null. No time or no start
 // field leaves an empty clause. E_NO_SUCH_FIELD for a name that is no date field of the table.

@@ -105,8 +105,7 @@ class TimeConditions {
 
 HRESULT FindDateField(const Fields& fields, std::string_view name, const Field** field) {
   const int position = fields.Find(name);
-  const FieldType type = position < 0 ? FieldType::String : fields[position].type;
-  if (type != FieldType::Date && type != FieldType::DateOnly && type != FieldType::TimestampOffset) {
+  if (position < 0 || !HoldsMoments(fields[position].type)) {
     return Refuse(E_NO_SUCH_FIELD, Format("There is no date field '%s'.", name));
   }
   *field = &fields[position];
@@ -114,6 +113,10 @@ HRESULT FindDateField(const Fields& fields, std::string_view name, const Field**
 }
 
 }  // namespace
+
+bool HoldsMoments(FieldType type) {
+  return type == FieldType::Date || type == FieldType::DateOnly || type == FieldType::TimestampOffset;
+}
 
 HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from, ITimeReference* to,
                               ITimeValueTransformer** transformer) {

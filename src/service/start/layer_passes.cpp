@@ -2,6 +2,8 @@
 
 #include "base/errors.h"
 #include "base/time.h"
+#include "geodatabase/names.h"
+#include "geodatabase/time_transformer.h"
 #include "host/host_log.h"
 #include "layer/initialization.h"
 #include "module/log.h"
@@ -77,8 +79,20 @@ void TellFlaws(const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
   }
   for (const String& name : {ofMap.time.start, ofMap.time.end}) {
     const int field = info->fields.Find(name);
-    if (field >= 0 && info->fields[field].type == FieldType::String)
-      tell("time", Format("names the field '%s', which holds texts and no dates.", name));
+    if (field >= 0 && !HoldsMoments(info->fields[field].type))
+      tell("time", Format("names the field '%s', which holds no dates.", name));
+  }
+  const auto tellUnknown = [&](const char* member, const String& name) {
+    if (name.empty() || info->fields.Find(name) >= 0 || info->fields.Find(SplitColumnName(name).column) >= 0) return;
+    tell(member, Format("names the field '%s', which the table lacks.", name));
+  };
+  tellUnknown("displayField", ofMap.info.displayField);
+  tellUnknown("floorField", ofMap.info.floorField);
+  tellUnknown("time", ofMap.time.track);
+  for (const EditTemplate& made : mapLayer->GetTemplates()) {
+    for (const NamedValue& item : made.values ? made.values->Items() : std::span<const NamedValue>()) {
+      tellUnknown("templates", item.name);
+    }
   }
   for (const MapField& field : ofMap.fields) {
     const int position = info->fields.Find(field.name);
