@@ -33,7 +33,7 @@ class AttachmentEdits : public EditTest {
     const ComPtr<IJSONArray> array = ParseJSON<IJSONArray>(json);
     return InUnit(*layer, [&] { operation(*layer, array, options, outcome); });
   }
-  HRESULT DeleteIds(const std::vector<int64_t>& ids, int64_t parent = 0) {
+  HRESULT DeleteIds(const std::vector<int64_t>& ids, int64_t parent = -1) {
     return InUnit(*layer, [&] { DeleteAttachments(*layer, ids, parent, options, outcome); });
   }
   HRESULT DeleteGlobalIds(const Texts& ids) {
