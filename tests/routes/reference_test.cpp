@@ -78,6 +78,7 @@ String SoapValues() {
 |---|---|
 | `Value` | a text, unless `xsi:type` says `xsd:int`, `xsd:double`, `xsd:dateTime` and so on; null with `xsi:nil="true"` |
 | `Geometry`, `FilterGeometry`, `QueryGeometry` | `Type` (1 a point, 2 points, 3 a line, 4 a polygon), `Shape` (as in a GeoPackage, in base64) and `SpatialReference`, unless it is the map's |
+| `TargetTableProps` | names of fields, or `*` for all; shapes come only where their field is named |
 | `SpatialReference`, `OutSR`, `OutputSpatialReference` | `Definition`, such as `{"code": 25832}` |
 | `Relation` | 1 the filter intersects the row, 2 their boxes intersect, 3 it contains the row, 4 it lies within, 5 touches, 6 overlaps, 7 crosses it |
 | `TransportType` of `QueryAttachmentData` and `ServiceDataOptions` | %s; in `AttachmentData` 1 or 2 |
