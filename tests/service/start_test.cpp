@@ -1,3 +1,5 @@
+#include "base/deadline.h"
+#include "base/sqlite.h"
 #include "module/results.h"
 #include "service/fixtures.h"
 
@@ -116,6 +118,25 @@ TEST(StartTest, AMapThatNamesFieldsInVainIsWarnedOf) {
               ElementsAre("Layer 0 (wells): its 'time' names the field 'depth', which holds no dates.",
                           "Layer 0 (wells): its 'displayField' names the field 'nam', which the table lacks.",
                           "Layer 0 (wells): its 'templates' names the field 'dept', which the table lacks."));
+}
+
+TEST(StartTest, ALockedFileCostsNoLayerButPutsTheStartOff) {
+  TestGeodatabase town, other;
+  town.Create(Class("wells").Points());
+  other.Create(Class("far").Points());
+  // Open nowhere else, so that its journal mode can change.
+  const String file = other.Folder() / "far.gpkg";
+  other.Sql(Format("VACUUM INTO '%s'", file));
+  SqliteConnection reader;
+  reader.Open(file, SqliteOpen::readOnly);
+  reader.Execute("BEGIN; SELECT * FROM far");
+  const DeadlineScope limits({.lockMilliseconds = 50});
+  TestService service(town, {.map = Format(R"({"layers": [
+      {"id": 0, "source": "wells"}, {"id": 1, "source": "far", "database": "%s"}]})",
+                                           file)});
+  EXPECT_THAT(service.Failure(), HasSubstr("Another program keeps the geodatabase locked"));
+  reader.Close();
+  EXPECT_EQ(service.Ask("layers/0").status, 200);
 }
 
 TEST(StartTest, AMapWithNothingToServeDoesNotStart) {

@@ -101,7 +101,10 @@ void TellFlaws(const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
   }
 }
 
+// What passes by itself is no fault of the layer. A worker that went on without it would answer for as long as it lives
+// that there is none, and the others that there is: so it does not start, and tries again at its next request.
 void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
+  if (failure == E_DATA_LOCKED || failure == E_OUTOFMEMORY) Fail(failure);
   const std::optional<ErrorInfo> reason = TakeErrorInfo();
   LogError(method, reason ? ErrorInfoText(*reason) : String(ErrorName(failure)));
   LogError(method, message, info.name);
