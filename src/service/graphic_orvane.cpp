@@ -110,6 +110,7 @@ void GraphicOrvane::ReadSettingsAndConnect(IMapServer* mapServer, IPropertySet* 
   }
   ThrowIfFailed(Connect(mapServer, mapProperties));
   SetLayersXssPrevention(*this, properties);
+  TellLayersWithoutOwners(*this);
 }
 
 HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapProperties) noexcept {

@@ -8,6 +8,7 @@
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/service_environment.h"
+#include "layer/membership.h"
 #include "module/log.h"
 #include "module/results.h"
 #include "service/graphic_orvane.h"
@@ -362,6 +363,20 @@ void ReadTimeFields(GraphicOrvane& service, IPropertySet* properties) {
   LogMessage(kLogSummary, kTimeMethod, LogCode::DateFieldsTimeZone, Msg::DateFieldsTimeZone, *zone, BoolText(respects));
   service.time.dateFieldsTimeReference = reference;
   service.time.hasDateFieldsTimeZone = true;
+}
+
+void TellLayersWithoutOwners(const GraphicOrvane& service) {
+  if (!service.settings.ownershipAccessControl.enabled) return;
+  std::vector<String> open;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    // A network looks after its own rows.
+    const bool isOrdinary = TakesEdits(*layer, EditKind::Create) && !IsWrittenByNetwork(*layer);
+    if (isOrdinary && layer->tracking.editorTrackingInfo.creator.empty()) open.push_back(layer->name);
+  }
+  if (!open.empty()) {
+    LogWarning(kMethod, "Ownership has no effect on these layers, whose tables track no editors: %s.",
+               Join(open, ", "));
+  }
 }
 
 VersionCreationRule StringToVersionCreationRule(std::string_view text) {

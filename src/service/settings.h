@@ -85,6 +85,9 @@ void ReadTimeFields(GraphicOrvane& service, IPropertySet* properties);
 // After the connection: tells every layer which of its fields may hold markup.
 void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties);
 
+// After the connection: warns of layers whose rows ownership cannot keep from others.
+void TellLayersWithoutOwners(const GraphicOrvane& service);
+
 // The one of the two rules that fits the service's data; Undefined where both or neither do.
 VersionCreationRule GetSyncVersionCreationRule(const GraphicOrvane& service);
 

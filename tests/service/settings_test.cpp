@@ -103,6 +103,12 @@ TEST_F(SettingsTest, WhatCannotBeReadIsTold) {
         BareService(town, {{key, "yes"}}).log.Texts(2),
         Contains(Format("The property %s has the value 'yes', which cannot be read and counts as %s.", key, meaning)));
   }
+  const BareService bare(town, {{"enableZDefaults", "true"},
+                                {"zDefaultValue", "high"},
+                                {"xssTrustedFields", R"({"Rods": "note"})"},
+                                {"enableOwnershipBasedAccessControl", "true"}});
+  for (const char* flaw : {"'high', which cannot be read", "names the layer 'Rods'", "track no editors: "})
+    EXPECT_THAT(bare.log.Texts(2), Contains(HasSubstr(flaw)));
   const TestService service(town, {.map = R"({"layers": [{"id": 4, "name": "Wells", "source": "Wells",
       "definition": "depth > 3", "time": {"start": "NOTE"}, "fields": [{"name": "shape", "visible": false}]}]})"});
   for (const char* flaw : {"'definition' cannot be used", "'time' names the field 'NOTE'", "'fields' hides 'shape'"}) {
