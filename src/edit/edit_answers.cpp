@@ -52,9 +52,10 @@ void EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const {
   String words;
   Ignore(LogFailure(failure, m_method, &words));
   if (errors.failedCount == 0 && !words.empty()) errors.descriptions.push_back(std::move(words));
-  // An edit that is not of single rows, like a division, has no failed ones.
-  const bool isWrongInput =
-      errors.failedCount > 0 || failure == E_INVALIDARG || failure == E_NO_SUCH_ROW || failure == E_NO_CUT;
+  // An edit that is not of single rows, like a division, has no failed ones. And a full disk is no row's fault, on
+  // whichever it shows.
+  const bool isWrongInput = failure != E_DATABASE && (errors.failedCount > 0 || failure == E_INVALIDARG ||
+                                                      failure == E_NO_SUCH_ROW || failure == E_NO_CUT);
   ReportErrorList(StatusOfEdit(failure, isWrongInput ? 400 : 500), failure, std::move(errors.descriptions));
 }
 

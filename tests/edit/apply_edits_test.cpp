@@ -64,6 +64,18 @@ TEST(LayerApplyEdits, AFailedRowUndoesAllAndTheNextEditSavesNoneOfIt) {
   }
 }
 
+TEST(LayerApplyEdits, AFailureOfTheDatabaseIsNotTheClients) {
+  Wells town;
+  town.Sql("CREATE TRIGGER broken BEFORE INSERT ON wells BEGIN SELECT broken(); END");
+  TestService service(town);
+  for (const char* operation : {"applyEdits", "addFeatures"}) {
+    const Answer failed = service.Ask(
+        "layers/0", operation, Format(R"({"adds": [%1], "features": [%1], "rollbackOnFailure": true})", Well("A")));
+    EXPECT_EQ(failed.status, 500) << failed.body;
+    EXPECT_THAT(failed.At("error/message"), HasSubstr("no such function"));
+  }
+}
+
 TEST(LayerApplyEdits, ReadsValuesInTheFormOfTheirField) {
   TestGeodatabase data;
   const auto notes = data.Create(Class("notes")
