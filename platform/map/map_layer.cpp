@@ -220,6 +220,23 @@ void IMapLayer::PutDataSource(ITable* table) {
   ChangeEntry("source", m_definition.source);
 }
 
+void IMapLayer::HideAllBut(const Fields& published) {
+  RefuseIfOfMap();
+  const auto isHidden = [&](const String& field) { return published.Find(field) < 0; };
+  std::erase_if(m_definition.fields, [&](const MapField& field) { return isHidden(field.name); });
+  ChangeEntry("fields", FieldEntries(m_definition.fields));
+  // An entry must name some database.
+  m_definition.database = m_definition.source;
+  ChangeEntry("database", m_definition.database);
+  LayerInfo& info = m_definition.info;
+  if (isHidden(info.displayField)) ChangeEntry("displayField", info.displayField = "");
+  try {
+    ParseSql(info.definition, SqlKind::Where, published);
+  } catch (const SqlError&) {
+    ChangeEntry("definition", info.definition = "");
+  }
+}
+
 void IMapLayer::PutTemplates(std::vector<EditTemplate> templates) {
   RefuseIfOfMap();
   m_definition.templates = std::move(templates);

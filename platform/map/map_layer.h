@@ -116,6 +116,8 @@ class IMapLayer final
   ComPtr<IMapLayer> MakeCopy();
   // On a free copy only, else E_ACCESSDENIED. E_INVALIDARG when a shape is missing or too much.
   void PutDataSource(ITable* table);
+  // On a free copy that leaves the server. It keeps no word of where the data lies nor of any other field.
+  void HideAllBut(const Fields& published);
   // For the map, which the layer may outlive.
   void LeaveMap();
 

@@ -73,8 +73,9 @@ ComPtr<ITable> TableOfLayerFile(const path& file) {
 
 TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   const WellField data;
+  const String map = Replace(WellField::kMap, "b = 2", "b = 2 AND secret LIKE 'hush%'");
   OfflineService service(data, {}, kOfflineCapabilities,
-                         Replace(WellField::kMap, R"("source": "wells")", R"("name": "../Wells", "source": "wells",
+                         Replace(map, R"("source": "wells")", R"("name": "../Wells", "source": "wells",
       "templates": [{"name": "Deep", "values": {"name": "New", "secret": "gold"}}])"));
   const String answer = Send(service, "CreateReplica", kCreate);
   ASSERT_THAT(answer, HasSubstr("_opx_Qvrp"));
@@ -88,6 +89,13 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   };
   ASSERT_OK(MakeHelper()->ReadLayerPackage(receive, service.FileAt(TextOf(answer, "URL")).native(), false,
                                            work.Path().native(), layers.Path().native()));
+  String sent;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(work.Path())) {
+    if (entry.path().extension() == ".lyr") sent += ReadWholeFile(entry.path());
+  }
+  EXPECT_THAT(sent, HasSubstr("wells"));
+  EXPECT_THAT(sent, Not(HasSubstr("secret")));
+  EXPECT_THAT(sent, Not(HasSubstr(data.Folder().native())));
   const std::vector<String> names = NamesIn(layers.Path());
   ASSERT_EQ(names.size(), 1u);
   const ComPtr<ITable> wells = TableOfLayerFile(layers.Path() / names[0]);

@@ -95,7 +95,9 @@ void WriteLayerPart(const Layers& layers, int32_t documentVersion, const path& f
     associations.push_back({SplitTableName(layer->source.table->Name()).table, layer->name, layer->id});
     if (layer->IsTable()) continue;
     const path file = LayerFilePath(folder / kPackageLayersFolder, Format("%s%d", layer->name, layer->id));
-    SaveLayerFile(file, documentVersion, GetFeatureLayer(*layer));
+    const ComPtr<IMapLayer> shown = GetFeatureLayer(*layer)->MakeCopy();
+    shown->HideAllBut(layer->fields.published);
+    SaveLayerFile(file, documentVersion, shown);
   }
   SaveAssociations(folder, std::move(associations), documentVersion);
 }
