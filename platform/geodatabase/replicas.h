@@ -62,7 +62,8 @@ struct ReplicaDataset {
   Moment droppedAt = 0;
   // An insert of one of these is no repeat of the first. Kept until the client's generation has passed it.
   std::vector<WithdrawnRow> withdrawn;
-  // Global ids of rows that the client has although they lie outside of what it takes, and when the last came to them.
+  // Global ids of rows that the client has although they lie outside of what it takes, or that an upload alone has
+  // added, and when the last came to them.
   std::vector<String> strays;
   Moment strayedAt = 0;
   // While the map leaves out the table, or a field that the client has, the client goes on without its changes. One

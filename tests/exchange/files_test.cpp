@@ -275,13 +275,26 @@ TEST(FileSync, KnowsAnAddOutsideAgainThoughTheCopyHasDownloadedSince) {
   }
 }
 
-TEST(FileSync, AnUploadAloneTakesAwayWhatLiesOutsideWhereSuchRowsAreToGo) {
-  WellField data;
-  SyncedService service(data, {{"syncRowsMovedOutsideFilter", "true"}});
-  FieldCopy copy = service.TakeOffline();
-  copy.Run(AddWell(1, "Made outside", 60));
-  service.Synchronize(copy, R"("syncDirection": "upload")");
-  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), ElementsAre("Near", "Other"));
+TEST(FileSync, TellsWhatBecameOfRowsThatAnUploadAloneHasBrought) {
+  for (const bool sendsMovedOut : {false, true}) {
+    WellField data;
+    SyncedService service(data, {{"syncRowsMovedOutsideFilter", sendsMovedOut ? "true" : "false"}});
+    FieldCopy copy = service.TakeOffline();
+    copy.Run(AddWell(1, "Made outside", 60) + AddWell(2, "Moved outside", 5) + AddWell(3, "Moved and deleted", 5));
+    service.Synchronize(copy, R"("syncDirection": "upload")");
+    const auto move = [&](int id) {
+      Update(data.wells, std::stoll(data.Sql("SELECT object_id FROM wells WHERE global_id = " + Quoted(id)).at(0)),
+             {{"shape", Point(70, 70)}});
+    };
+    move(2);
+    move(3);
+    service.Synchronize(copy, R"("syncDirection": "download")");
+    data.Sql("DELETE FROM wells WHERE global_id = " + Quoted(3));
+    service.Synchronize(copy);
+    EXPECT_EQ(copy.Value("SELECT group_concat(name) FROM (SELECT name FROM wells ORDER BY name)"),
+              sendsMovedOut ? "Near,Other" : "Made outside,Moved outside,Near,Other");
+    EXPECT_EQ(service.SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
+  }
 }
 
 TEST(FileSync, TakesATableWithADotInItsName) {

@@ -43,6 +43,19 @@ struct Changes {
   std::set<String> deletes;
 };
 
+QueryFilter Named(const Share& share, const std::set<String>& globalIds) {
+  return {.subFields = QuoteName(share.GlobalIdName()),
+          .keyField = share.GlobalIdName(),
+          .keys = {globalIds.begin(), globalIds.end()}};
+}
+
+std::set<String> MissingAt(Scope& scope, const Share& share, Moment moment, std::set<String> globalIds) {
+  if (globalIds.empty()) return globalIds;
+  scope.ForEach(share, moment, Named(share, globalIds),
+                [&](const Cell* cells, int64_t, const Projector*) { globalIds.erase(String(cells[0].View())); });
+  return globalIds;
+}
+
 class ChangeFinder {
  public:
   ChangeFinder(Scope& scope, Moment moment, bool sendMovedOut)
@@ -55,10 +68,7 @@ class ChangeFinder {
       FindRows(participant, movement, &changes);
       FindDeletes(participant, movement, &changes);
     }
-    if (participant.hearsBack) {
-      if (m_sendMovedOut) FindMovedOutByClient(participant, &changes);
-      FindCorrections(participant, &changes);
-    }
+    if (participant.hearsBack) FindCorrections(participant, &changes);
     return changes;
   }
 
@@ -117,22 +127,13 @@ class ChangeFinder {
                     [&](const String& globalId) { changes->deletes.erase(globalId); });
   }
 
-  // The client has heard of those that were gone at its generation.
-  void FindLostStrays(Participant& participant, const Work<void(String globalId)>& visit) const {
-    const auto missingAt = [&](Moment moment, std::set<String> strays) {
-      const QueryFilter named{.keyField = participant.share->GlobalIdName(), .keys = {strays.begin(), strays.end()}};
-      if (!strays.empty())
-        ForEachGlobalId(*participant.share, moment, named, [&](const String& id) { strays.erase(id); });
-      return strays;
-    };
-    std::set<String> lost = missingAt(m_moment, participant.strays);
-    if (participant.strayedAt <= participant.since) {
-      for (const String& globalId : missingAt(participant.since, lost)) {
-        lost.erase(globalId);
-        participant.strays.erase(globalId);
-      }
-    }
-    for (const String& globalId : lost) visit(globalId);
+  // Those that are gone, and those that lie outside where such rows are to go.
+  void FindLostStrays(const Participant& participant, const Work<void(String globalId)>& visit) const {
+    const Share& share = *participant.share;
+    for (const String& globalId : MissingAt(m_scope, share, m_moment, participant.strays)) visit(globalId);
+    if (!m_sendMovedOut || participant.strayedAt <= participant.since) return;
+    const IdSet present = m_scope.Ids(share, m_moment, Named(share, participant.strays));
+    ForEachGlobalId(share, m_moment, {.ids = Without(present, m_scope.Members(share, m_moment, present))}, visit);
   }
 
   // Rows that came and went: an upload may have brought them from the client.
@@ -152,14 +153,6 @@ class ChangeFinder {
     const QueryFilter form{.subFields = QuoteName(share.GlobalIdName())};
     const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after, &form);
     ForEachRow(*rows, [&](const Cell* cells) { visit(String(cells[0].View())); });
-  }
-
-  // Also of an upload alone: no later download finds rows that never belonged to the replica.
-  void FindMovedOutByClient(const Participant& participant, Changes* changes) const {
-    const Share& share = *participant.share;
-    const IdSet outside = Without(participant.uploaded, m_scope.Members(share, m_moment, participant.uploaded));
-    ForEachGlobalId(share, m_moment, {.ids = outside},
-                    [&](String globalId) { changes->deletes.insert(std::move(globalId)); });
   }
 
   // Rows whose edits were dropped come as the server has them; those that the client may not see, as deletes.
@@ -219,10 +212,26 @@ std::vector<TouchedRow> TouchedRows(Scope& scope, const Share& share, Moment fro
 
 void NoteStrays(Scope& scope, Participant& participant, const IdSet& ids, Moment moment) {
   const Share& share = *participant.share;
-  const QueryFilter outside{.subFields = QuoteName(share.GlobalIdName()),
-                            .ids = Without(ids, scope.Members(share, moment, ids))};
-  scope.ForEach(share, moment, outside, [&](const Cell* cells, int64_t, const Projector*) {
-    if (participant.strays.emplace(cells[0].View()).second) participant.strayedAt = moment;
+  IdSet members = scope.Members(share, moment, ids);
+  if (!participant.downloads) members = Without(Without(members, participant.added), participant.resent);
+  const QueryFilter strays{.subFields = QuoteName(share.GlobalIdName()), .ids = Without(ids, members)};
+  scope.ForEach(share, moment, strays, [&](const Cell* cells, int64_t, const Projector*) {
+    participant.strays.emplace(cells[0].View());
+    participant.strayedAt = moment;
+  });
+}
+
+void ForgetStrays(Scope& scope, Participant& participant) {
+  if (participant.strays.empty() || participant.strayedAt > participant.heard) return;
+  const Share& share = *participant.share;
+  for (const String& globalId : MissingAt(scope, share, participant.heard, participant.strays)) {
+    participant.strays.erase(globalId);
+  }
+  const IdSet present = scope.Ids(share, participant.heard, Named(share, participant.strays));
+  const QueryFilter members{.subFields = QuoteName(share.GlobalIdName()),
+                            .ids = scope.Members(share, participant.heard, present)};
+  scope.ForEach(share, participant.heard, members, [&](const Cell* cells, int64_t, const Projector*) {
+    participant.strays.erase(String(cells[0].View()));
   });
 }
 

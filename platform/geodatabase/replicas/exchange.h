@@ -34,6 +34,7 @@ struct Participant {
   int64_t lastChange = 0;
   IdSet uploaded;  // the client has these
   IdSet added;     // those of them that are new
+  IdSet resent;    // those that it adds again, since it has not heard that they arrived
   IdSet asSent;    // those of them that were stored as the client has them
   std::set<String> deleted;
   std::set<String> toCorrect;  // their edits came to nothing, and the client does not know
@@ -54,8 +55,11 @@ struct UploadOutcome {
 UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const DeltaReader& delta,
                      ISpatialReference* reference, const SyncOptions& options, bool serverWins);
 
-// Notes those of the rows that lie outside of what the replica takes.
+// Strays are rows that the client has though no download tells what becomes of them: those that lie outside of what the
+// replica takes, and those that an upload alone has added.
 void NoteStrays(Scope& scope, Participant& participant, const IdSet& ids, Moment moment);
+// Those that it has been told of up to the generation that it names: as deleted, or as rows of the replica.
+void ForgetStrays(Scope& scope, Participant& participant);
 
 // Writes what the participants have to tell and the changes up to `moment`; false, and no file, when there is nothing.
 // `replica` has the generations that the client gets.

@@ -56,6 +56,7 @@ class Synchronisation {
       participant.generation = DatasetOf(*participant.share).serverGen;
       participant.heard = HeardOf(participant);
     }
+    for (Participant& participant : m_participants) ForgetStrays(m_scope, participant);
   }
 
   // False when a refusal has undone all of it.
@@ -163,8 +164,8 @@ class Synchronisation {
 
   void RegisterStrays() {
     const auto hasChanged = [&](const Participant& participant) {
-      const std::vector<String>& known = DatasetOf(*participant.share).strays;
-      return !std::ranges::equal(participant.strays, known);
+      const ReplicaDataset& known = DatasetOf(*participant.share);
+      return participant.strayedAt != known.strayedAt || !std::ranges::equal(participant.strays, known.strays);
     };
     if (std::ranges::none_of(m_participants, hasChanged)) return;
     AtomicChange change(m_version->GetStore());

@@ -394,12 +394,15 @@ class TableUpload {
   // add anew.
   void Insert(SentRow& sent) {
     const Moment first = FirstSeen(sent.globalId);
-    // No download brings a row that lies outside, so the client may have heard of later moments without it.
+    // Of a stray it may not have heard in a later download either.
     const bool isStray = m_own.strays.contains(sent.globalId);
     const bool isRepeated = first > (isStray ? 0 : std::max<Moment>(m_own.heard, 0));
     const ComPtr<IRow> row = first == 0 ? nullptr : Find(sent.globalId);
     if (!row) return isRepeated && m_own.hearsBack && !m_own.withdrawn.contains(sent.globalId) ? Drop(sent) : Add(sent);
-    if (isRepeated) LeaveOutFirstValues(&sent, row->Id(), first);
+    if (isRepeated) {
+      m_own.resent.Add(row->Id());
+      LeaveOutFirstValues(&sent, row->Id(), first);
+    }
     if (Revise(sent, row)) NoteAdded(sent, row);
   }
 
@@ -456,6 +459,7 @@ class TableUpload {
       NoteEvent(Change::Delete);
     }
     m_own.deleted.insert(sent.globalId);
+    m_own.strays.erase(sent.globalId);
     const Moment added = m_own.hearsBack ? FirstSeen(sent.globalId) : 0;
     if (added > std::max<Moment>(m_own.heard, 0)) m_own.withdrawn[sent.globalId] = added;
   }
