@@ -28,6 +28,8 @@ std::vector<Shape> UncoveredIn(const Envelope& window, std::span<const Shape* co
 
 // A place inside that stays there when the boundary moves by the tolerance, if there is one.
 Vertex WidePlaceIn(const Shape& polygon);
+// Such a place in each piece into which a polygon with narrow passages may then fall.
+std::vector<Vertex> WidePlacesIn(const Shape& polygon);
 // Its boundary counts.
 bool Contains(const Shape& polygon, const Vertex& place);
 

@@ -110,13 +110,32 @@ TEST(ParcelEditing, ASeedKeepsTheLinesThatItSharesWithARetiredNeighbour) {
   EXPECT_THAT(land.Current("tax", "owner, IsSeed, CalculatedArea"), ElementsAre("Ann|0|100"));
 }
 
-TEST(ParcelEditing, ASeedLiesWhereItsParcelIsWidest) {
-  Cadastre land;
-  // Snapped, it ends half-way.
-  const Vertices needle{{0, 0}, {20, 20}, {19.9974, 20.0026}, {11.9993, 12.0007}, {8.9993, 9.0007}, {0, 0}};
-  land.Add("tax_lines", Line(needle));
-  land.Edit(ShrinkToSeed, {land.Add("tax", AsValue(ShapeOf(Polygon({needle}))))});
-  EXPECT_EQ(land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 30, 30}), 1);
+TEST(ParcelEditing, NarrowLandComesBackFromItsSeed) {
+  const std::pair<Vertices, double> cases[] = {
+      // Snapped, this needle ends half-way, and the passage between the two fields closes.
+      {{{0, 0}, {20, 20}, {19.9974, 20.0026}, {11.9993, 12.0007}, {8.9993, 9.0007}, {0, 0}}, 0},
+      {{{0, 0},
+        {10, 0},
+        {10, 5},
+        {15, 5},
+        {15, 0},
+        {25, 0},
+        {25, 10},
+        {15, 10},
+        {15, 5.0009},
+        {10, 5.0009},
+        {10, 10},
+        {0, 10},
+        {0, 0}},
+       200}};
+  for (const auto& [corners, area] : cases) {
+    Cadastre land;
+    land.Add("tax_lines", Line(corners));
+    const ParcelReference parcel = land.Add("tax", AsValue(ShapeOf(Polygon({corners}))));
+    land.Edit(ShrinkToSeed, {parcel});
+    EXPECT_EQ(land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 30, 30}), 1);
+    EXPECT_NEAR(Area(land.ShapeOf(parcel)), area, 0.1);
+  }
 }
 
 TEST(ParcelEditing, AShortSideKeepsALineWhenThatOfItsNeighboursGoes) {

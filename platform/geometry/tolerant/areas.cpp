@@ -111,6 +111,16 @@ Vertex WidePlaceIn(const Shape& polygon) {
   return InteriorPoint(geo::FromGeos(widest.get(), GeometryType::Polygon));
 }
 
+std::vector<Vertex> WidePlacesIn(const Shape& polygon) {
+  // A passage of three tolerances lasts, as a strip does.
+  const double margin = 1.5 * TolerancesOf(polygon.reference).xy;
+  Shape core = geo::FromGeos(CoreOf(ToGeos(polygon), margin).get(), GeometryType::Polygon);
+  core.reference = polygon.reference;
+  std::vector<Vertex> places;
+  for (const Shape& piece : ThickPieces(core)) places.push_back(InteriorPoint(piece));
+  return places.size() > 1 ? places : std::vector{WidePlaceIn(polygon)};
+}
+
 std::vector<Shape> ThickPieces(const Shape& polygon) {
   std::vector<Shape> pieces;
   for (size_t ring = 0; ring < polygon.PartCount(); ring = geo::PolygonEnd(polygon, ring)) {

@@ -210,8 +210,10 @@ Features GrowSeeds(Site& site, const LineSet& lines, const Guid& record) {
   Features grown;
   for (const auto& [seed, loops, isWhole] : site.seeds) {
     if (!isWhole || loops.empty()) continue;
-    Shape land = site.loops[loops.front()].shape;
-    for (const size_t i : std::span(loops).subspan(1)) land.AddPart(site.loops[i].shape);
+    std::vector<const Shape*> parts;
+    for (const size_t i : loops) parts.push_back(&site.loops[i].shape);
+    // They may be neighbours.
+    Shape land = parts.size() == 1 ? *parts.front() : Gather(PiecesOfUnion(parts));
     Feature& parcel = grown.emplace_back(seed);
     parcel.Reshape(WithHeights(std::move(land), seed.shape));
     parcel.Put(kIsSeed, 0);

@@ -11,19 +11,27 @@ namespace {
 
 constexpr double kTolerancesOfSeed = 100;
 
+std::vector<Shape> PartsOf(const Shape& polygon) {
+  std::vector<Shape> parts;
+  for (size_t part = 0; part < polygon.PartCount(); ++part) {
+    if (Shape piece = polygon.PolygonOf(part); !piece.IsEmpty()) parts.push_back(std::move(piece));
+  }
+  return parts;
+}
+
 }  // namespace
 
 std::vector<Vertex> PlacesIn(const Shape& polygon) {
   std::vector<Vertex> places;
-  for (size_t part = 0; part < polygon.PartCount(); ++part) {
-    if (const Shape piece = polygon.PolygonOf(part); !piece.IsEmpty()) places.push_back(WidePlaceIn(piece));
-  }
+  for (const Shape& part : PartsOf(polygon)) places.push_back(WidePlaceIn(part));
   return places;
 }
 
 Shape SeedIn(const Shape& polygon) {
   Shape seed;
-  for (const Vertex& inside : PlacesIn(polygon)) {
+  std::vector<Vertex> places;
+  for (const Shape& part : PartsOf(polygon)) std::ranges::copy(WidePlacesIn(part), std::back_inserter(places));
+  for (const Vertex& inside : places) {
     // With half the room to the boundary even its corners stay clear of it.
     const double half =
         std::min(kTolerancesOfSeed * TolerancesOf(polygon.reference).xy, Locate(polygon, inside).distance) / 2;
