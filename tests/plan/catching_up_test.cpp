@@ -238,12 +238,13 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
 TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {
   PlannedGeodatabase data(R"({"history": "archive",
       "domains": [{"name": "kinds", "type": "String", "codes": {"a": "First", "b": "Second"}}],
-      "tables": [{"name": "roads", "fields": [{"name": "kind", "type": "String", "domain": "kinds"}],
+      "tables": [{"name": "roads", "fields": [{"name": "opened", "type": "Date"},
+                                              {"name": "kind", "type": "String", "domain": "kinds"}],
                   "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL", "message": "?"}]},
                  {"name": "gone", "geometry": "Point"}]})");
   const int32_t id = data.Open("roads")->Id();
-  for (const char* sql :
-       {"ALTER TABLE roads RENAME COLUMN kind TO class", "ALTER TABLE roads RENAME TO streets", "DROP TABLE gone"}) {
+  for (const char* sql : {"ALTER TABLE roads DROP COLUMN opened", "ALTER TABLE roads RENAME COLUMN kind TO class",
+                          "ALTER TABLE roads RENAME TO streets", "DROP TABLE gone"}) {
     data.Sql(sql);
   }
   data->Refresh();

@@ -61,13 +61,16 @@ bool HasFormerColumns(SqliteConnection& connection, const ClassHistory& history)
 }
 
 // SQLite carries a new name into the triggers, which go on filling the images' column of the old one. They list the
-// columns in the table's order, and columns that were added come last.
+// columns in the table's order, and columns that were added come last. One that was dropped keeps its name there.
 void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
   if (!HasFormerColumns(connection, *history)) return;
   SqliteStatement filled(connection, R"(
       SELECT c.name, instr(t.sql, printf('"%w"', c.name)) AS place FROM pragma_table_info(?1) c, sqlite_master t
-      WHERE t.name = ?1 || '_insert' AND c.name GLOB 'c_*' AND place > 0 ORDER BY place)",
-                         history->images);
+      WHERE t.name = ?1 || '_insert' AND c.name GLOB 'c_*' AND place > 0
+        AND (substr(c.name, 3) COLLATE NOCASE IN (SELECT name FROM pragma_table_xinfo(?2))
+          OR instr(t.sql, printf(', "%w"', substr(c.name, 3))) = 0)
+      ORDER BY place)",
+                         history->images, history->tableName);
   std::vector<String> images;
   while (filled.Next()) images.push_back(QuoteName(filled.Text(0)));
   for (size_t i = 0; i < std::min(images.size(), history->columns.size()); ++i) {
