@@ -118,13 +118,13 @@ TEST(OtherPrograms, IdsOfDeletedRowsNeverComeBackOnceThereIsAHistory) {
   }
 }
 
-HRESULT SendNumber(ITable* table, const Variant& number) {
+HRESULT SendValue(ITable* table, const Variant& value) {
   RowMapper mapper;
   ComPtr<IPropertySet> attributes;
   Must(mapper.Init(table, {}));
   const ComPtr<IRow> row = table->GetRow(1);
   Must(CreatePropertySet(attributes.Out()));
-  Must(attributes->SetProperty("n", number));
+  Must(attributes->SetProperty("n", value));
   EditError error;
   RETURN_IF_FAILED(mapper.Check(attributes, nullptr, row, &error));
   RETURN_IF_FAILED(mapper.Write(attributes, nullptr, row, &error));
@@ -136,9 +136,21 @@ TEST(OtherPrograms, MayKeepAFractionInAColumnOfWholeNumbers) {
   data.Sql("INSERT INTO log(n) VALUES (2.5), (1)");
   const auto log = data.Open("log");
   EXPECT_THAT(Rows(log, "n"), ElementsAre("2.5", "1"));
-  EXPECT_OK(SendNumber(log, 2.5));
+  EXPECT_OK(SendValue(log, 2.5));
   EXPECT_THAT(Rows(log, "n"), ElementsAre("2.5", "1"));
-  EXPECT_EQ(SendNumber(log, 3.5), E_FIELD_VALUE);
+  EXPECT_EQ(SendValue(log, 3.5), E_FIELD_VALUE);
+}
+
+TEST(OtherPrograms, MayKeepTextsAndCodesThatTheServiceTakesFromNobody) {
+  TestGeodatabase data;
+  const auto notes = data.Create(Class("notes").Text("n", 3)),
+             pipes = data.Create(Class("pipes").Integer("n", Range("bores", 1, 5)));
+  data.Sql("INSERT INTO notes(n) VALUES ('longer')");
+  data.Sql("INSERT INTO pipes(n) VALUES (9)");
+  EXPECT_OK(SendValue(notes, "longer"));
+  EXPECT_EQ(SendValue(notes, "longest"), E_TEXT_TOO_LONG);
+  EXPECT_OK(SendValue(pipes, 9));
+  EXPECT_EQ(SendValue(pipes, 8), E_FIELD_VALUE);
 }
 
 Variant Curved(GeometryType type) {

@@ -66,7 +66,7 @@ class RowMapper::Mapping {
     const int32_t subtype = FindSubtype(stored);
     for (int field = 0; field < m_fields.Count(); ++field) {
       if (stored && KeepsFraction(field, stored)) continue;
-      m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype);
+      m_given[field] ? CheckValue(field, *m_given[field], subtype, stored) : CheckAbsent(field, subtype);
     }
     if (shape && TakesShapes()) CheckClientShape(shape->Get(), m_shapeColumn, m_how, stored);
   }
@@ -172,17 +172,23 @@ class RowMapper::Mapping {
     if (m_info->DefaultOf(field, subtype).IsNothing()) CheckNull(field);
   }
 
-  void CheckValue(int field, const Variant& value, int32_t subtype) {
+  void CheckValue(int field, const Variant& value, int32_t subtype, IRow* stored) {
     const Field& column = m_fields[field];
+    // Other programs heed neither lengths nor domains. A client that sends such a value back has not changed it.
+    const auto isKept = [&] {
+      return stored && FitValue(stored->GetValue(PositionIn(stored->GetFields(), field)), column.type) ==
+                           FitValue(value, column.type);
+    };
     const std::optional<Cell> cell = VariantToCell(value, column.type, &m_memory);
     if (!cell) RefuseType(field);
     if (cell->IsNull()) return CheckNull(field);
     const size_t limit = column.length;
-    if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit) {
+    if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit &&
+        !isKept()) {
       Fail(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
     }
     const DomainPtr domain = m_info->DomainOf(field, subtype);
-    if (!domain || Allows(*domain, value)) return;
+    if (!domain || Allows(*domain, value) || isKept()) return;
     Fail(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
                                FirstChars(value.AsText(), 80), column.name, domain->name));
   }

@@ -88,7 +88,8 @@ void IRow::Put(int column, const Variant& value) {
   String memory;
   const std::optional<Cell> cell = VariantToCell(value, field.type, &memory);
   if (!cell) FailValue(field);
-  CheckLength(field, *cell);
+  // Another program may have stored a longer text, which the row can keep.
+  if (CompareCells(*cell, m_values[column]) != 0) CheckLength(field, *cell);
   Give(column, *cell);
 }
 
