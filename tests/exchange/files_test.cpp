@@ -54,6 +54,18 @@ TEST(FileSync, TakesEditsUpAndBringsChangesDownOnEveryKindOfHistory) {
   }
 }
 
+TEST(FileSync, GivesAttachmentsTheObjectIdsThatTheirRowsHaveInTheCopy) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  // The server's new well bears the id of the last of these.
+  copy.Run(AddWell(1, "Mine") + AddWell(2, "Mine") + AddWell(3, "Mine"));
+  data.AddWell("Theirs", 6, 1, 2, "ada");
+  service.Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT f.name, w.name FROM wells_attachments f JOIN wells w ON object_id = parent_object_id"),
+              UnorderedElementsAre("Near.png|Near", "Other.png|Other", "Theirs.png|Theirs"));
+}
+
 TEST(FileSync, KeepsEditsMadeWhileTheAnswerIsOnItsWayAndTakesNoDownloadOutOfTurn) {
   WellField data;
   SyncedService service(data);

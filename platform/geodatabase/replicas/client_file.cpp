@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/attachments.h"
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/delta_layout.h"
@@ -182,13 +183,26 @@ String UploadOf(const TableSql& sql, int32_t srsId) {
                            {"columns", ColumnList(share.fields, "r.")}});
 }
 
+// A column of the delta's row `d` as the copy is to have it. Object ids are each file's own, also those of parents.
+String ValueInCopy(const Share& share, const Field& field, const NamedRows& named) {
+  const Fields& fields = share.Info().fields;
+  const bool isOfParent = share.kind == Share::Kind::Attachments &&
+                          fields.Find(field.name) == RoleOf(fields, AttachmentRole::ParentObjectId);
+  if (!isOfParent) return named.ValueOf(share, field);
+  const Share::Link& link = share.links[0];
+  const TableInfo& parent = link.other->Info();
+  return Format("(SELECT p.%s FROM main.%s p WHERE p.%s = d.%s)", QuoteName(parent.fields[parent.objectId].name),
+                QuoteName(link.other->name), QuoteName(parent.fields[link.others].name),
+                QuoteName(fields[link.own].name));
+}
+
 // What the log still holds stays as it is, and goes up next time.
 String WriteRows(const TableSql& sql, Change kind, const NamedRows& named) {
   const String held = sql("EXISTS (SELECT 1 FROM kelvo_held h WHERE h.table_id = $id AND h.global_id = d.$g");
   String assignments;
   std::vector<String> withId, withoutId;
   for (const Field& field : sql.share.fields) {
-    const String name = QuoteName(field.name), value = named.ValueOf(sql.share, field);
+    const String name = QuoteName(field.name), value = ValueInCopy(sql.share, field, named);
     withId.push_back(value);
     withoutId.push_back(field.type == FieldType::OID ? "NULL" : value);
     if (field.type == FieldType::OID || field.type == FieldType::GlobalID) continue;
