@@ -235,14 +235,20 @@ RestResponse ServiceInstance::Serve(std::string_view type, IPropertySet* asked, 
     return true;
   };
 
-  if (IUnknown* object = Find(type); object && attempt(object)) return response;
-  // An extension that is missing gets another chance too: what kept it from starting may have passed.
-  End();
-  if (const HRESULT built = Guarded([&] { Build(); }); Failed(built)) {
-    WarnIfFailed(built, Format("%s could not be built anew", m_definition.name));
+  IUnknown* object = Find(type);
+  if (object && attempt(object)) return response;
+  // An extension that is missing gets another chance too: what kept it from starting may have passed. One that is there
+  // may be out of date again, while another program goes on changing the structure of the data.
+  constexpr int kMostBuilds = 3;
+  for (int builds = 0; builds == 0 || (object && builds < kMostBuilds); ++builds) {
     End();
+    if (const HRESULT built = Guarded([&] { Build(); }); Failed(built)) {
+      WarnIfFailed(built, Format("%s could not be built anew", m_definition.name));
+      End();
+    }
+    object = Find(type);
+    if (object && attempt(object)) return response;
   }
-  if (IUnknown* object = Find(type); object && attempt(object)) return response;
   Ignore(AnswerError(response, 503, Format("The service %s/%s is not available.", m_definition.name, type)));
   return response;
 }

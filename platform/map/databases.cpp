@@ -15,7 +15,9 @@ ComPtr<IWorkspace> Databases::Open(const String& path) {
   const String real = std::filesystem::canonical(path, unresolved);
   ComPtr<IWorkspace>& open = m_open[unresolved ? path : real];
   if (!open && t_shared && t_shared != this) open = t_shared->Open(path);
-  if (!open) open = OpenWorkspace(kNullGuid, path);
+  if (open) return open;
+  open = OpenWorkspace(kNullGuid, path);
+  if (t_shared == this) m_snapshots.emplace_back().Take(open);
   return open;
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <list>
 #include <map>
 
 #include "geodatabase/all_datasets.h"
+#include "geodatabase/snapshot.h"
 #include "geodatabase/workspace.h"
 
 namespace kelvo {
@@ -14,10 +16,13 @@ class Databases {
 
  private:
   std::map<String, ComPtr<IWorkspace>> m_open;
+  // Of shared ones.
+  std::list<Snapshot> m_snapshots;
 };
 
 // While it lives, the maps of its thread take their workspaces from each other: to open a file takes long when it has
-// many tables.
+// many tables. All see a file as it was when it was opened. Else a change of its structure meanwhile would reach some
+// of their layers only, and nobody could tell afterwards.
 class SharedDatabases {
  public:
   SharedDatabases();

@@ -71,7 +71,7 @@ TEST_F(ContainerTest, WhatIsBrokenAnswers503AndTheRestRuns) {
   }
 }
 
-TEST_F(ContainerTest, AFailedActivationBuildsTheInstanceAnewOnce) {
+TEST_F(ContainerTest, AFailedActivationBuildsTheInstanceAnewAFewTimes) {
   Start();
   TakeEvents();
   int failures = 1;
@@ -80,7 +80,7 @@ TEST_F(ContainerTest, AFailedActivationBuildsTheInstanceAnewOnce) {
   EXPECT_EQ(Ask("").At("error/message"), "Outlives Deactivate.");
   EXPECT_THAT(TakeEvents(), ElementsAre("probe shutdown", "probe construct", "probe deactivate"));
 
-  failures = 2;
+  failures = 4;
   EXPECT_EQ(Ask("").status, 503);
   EXPECT_EQ(Ask("").status, 400);
 }

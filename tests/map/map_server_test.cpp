@@ -217,7 +217,10 @@ TEST(SharedDatabases, LendsMapsTheWorkspaceOnlyWhileItLives) {
   std::optional<SharedDatabases> shared(std::in_place);
   const ComPtr<IWorkspace> first = open();
   EXPECT_EQ(open().Get(), first.Get());
+  town.Create(Class("visits").Integer("kind"));
+  EXPECT_FALSE(first->FindDataset("visits"));
   shared.reset();
+  EXPECT_TRUE(first->FindDataset("visits"));
   EXPECT_NE(open().Get(), first.Get());
 }
 

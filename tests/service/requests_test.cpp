@@ -150,6 +150,27 @@ TEST(ChangedDataTest, TheServiceFollowsWhatAnotherProgramDoesToItsTables) {
   EXPECT_THAT(LayerIds(service.Service()), ElementsAre(0));
 }
 
+TEST(ChangedDataTest, AChangeThatComesWhileTheServiceIsBuiltAnewIsNotMissed) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("visits", "note TEXT"));
+  TestService service(data);
+  std::vector<String> added = {"first"};
+  const auto addLast = [&] { data.Sql("ALTER TABLE visits ADD COLUMN " + added.back()); };
+  addLast();
+  // The lines of the log tell how far it is.
+  int lines = 0;
+  SetLogSink([&](std::string_view) {
+    if (++lines % 20 != 0 || added.size() > 2) return;
+    added.push_back(Format("after%d", lines));
+    addLast();
+  });
+  EXPECT_EQ(service.Ask("").status, 200);
+  EXPECT_EQ(added.size(), 3u) << lines;
+  EXPECT_EQ(service.Ask("").status, 200);
+  for (const String& name : added) {
+    EXPECT_TRUE(FindPropertyInfo(*service.Service().layers.GetLayer(0), name)) << name;
+  }
+}
+
 TEST_F(RequestsTest, OnlyListedLayersOfTheServiceAreCached) {
   town.Create(Class("visits").Text("note"));
   const TestService service(town, {.mapProperties = {{"layerCache", R"([{"id": 1}, {"id": 1, "expiration": 9}, 5,
