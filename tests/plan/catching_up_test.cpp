@@ -235,6 +235,23 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
   EXPECT_EQ(claims(data.Get()), all);
 }
 
+TEST(CatchingUp, AColumnOfNumbersMayBecomeOneOfTexts) {
+  const PlannedGeodatabase data(kTown);
+  const auto lots = data.Open("lots");
+  Insert(lots, {{"size", 3}});
+  const Moment before = data->GetMoment();
+  GdalScript(data.Path(), R"py(
+lots = data.GetLayer("lots")
+lots.CreateField(ogr.FieldDefn("new", ogr.OFTString))
+data.ExecuteSQL("UPDATE lots SET new = 'No. ' || size")
+lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
+lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("size", ogr.OFTString), ogr.ALTER_NAME_FLAG))py");
+  data->Refresh();
+  EXPECT_THAT(Rows(data.Open("lots"), "size"), ElementsAre("No. 3"));
+  EXPECT_EQ(Insert(data.Open("lots"), {{"size", "four"}}), 2);
+  EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", before), "size"), ElementsAre("3"));
+}
+
 TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {
   PlannedGeodatabase data(R"({"history": "archive",
       "domains": [{"name": "kinds", "type": "String", "codes": {"a": "First", "b": "Second"}}],

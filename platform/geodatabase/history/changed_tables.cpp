@@ -9,6 +9,7 @@
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"
@@ -114,6 +115,30 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
     // The ids of the first rows can be drawn again only under the name that they had.
     if (EqualNoCase(former, history->globalIdName)) WriteAllFirstImages(state.store.Connection(), *history);
     RenameField(state.store.Connection(), *history, former, column.name);
+  }
+}
+
+// A column of numbers or dates that was made one of texts. Its values would be read as null. Where rules may compute
+// with the field it stays what it is.
+void FollowTextColumns(SqliteConnection& connection, const DatasetEntry& entry) {
+  const TableInfo& info = *entry.table;
+  if (!info.rules.empty()) return;
+  std::vector<String> texts;
+  for (SqliteStatement row(connection, "SELECT name, type FROM pragma_table_info(?) WHERE type <> ''", entry.tableName);
+       row.Next();) {
+    const int position = info.fields.Find(row.Text(0));
+    if (position < 0 || position == info.subtypeField || info.IsMaintained(position)) continue;
+    Field declared, expected;
+    schema::ReadColumnType(row.Text(1), &declared);
+    schema::ReadColumnType(schema::ColumnType(info.fields[position]), &expected);
+    if (declared.type == FieldType::String && CellKindOf(expected.type) != Cell::Text) texts.emplace_back(row.Text(0));
+  }
+  for (const String& name : texts) {
+    connection.Execute(
+        "UPDATE kelvo_field SET type = ?, length = 0, domain = NULL, default_value = NULL WHERE dataset = ? AND name = "
+        "?",
+        FieldType::String, entry.id, name);
+    Tell(Format("Another program has made the column %s of %s one of texts.", name, entry.name));
   }
 }
 
@@ -228,6 +253,7 @@ void FollowChangedTables(HistoryState& state) {
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {
       FollowColumnNames(state, entry);
+      FollowTextColumns(connection, entry);
       FollowShapes(connection, entry);
       FollowKey(connection, entry);
     });
