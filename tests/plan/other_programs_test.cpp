@@ -97,7 +97,7 @@ TEST(OtherPrograms, TablesKeepTheirComputedDefaultsWhenPrepared) {
 }
 
 TEST(OtherPrograms, IdsOfDeletedRowsNeverComeBackOnceThereIsAHistory) {
-  for (const char* columns : {"fid INTEGER PRIMARY KEY, name TEXT",
+  for (const char* columns : {"fid INTEGER PRIMARY KEY, name TEXT, rowid REAL DEFAULT 1e300",
                               "fid integer CONSTRAINT k primary key ASC ON CONFLICT ABORT NOT NULL, name",
                               "name TEXT DEFAULT 'PRIMARY KEY', \"the id\" INTEGER NOT NULL, CHECK (name <> ')'), "
                               "PRIMARY KEY(\"the id\") -- last\n",
@@ -113,7 +113,7 @@ TEST(OtherPrograms, IdsOfDeletedRowsNeverComeBackOnceThereIsAHistory) {
     Delete(log, 3);
     data.Sql("INSERT INTO log(name) VALUES ('theirs')");
     EXPECT_THAT(Rows(log, "name"), ElementsAre("first", "theirs"));
-    EXPECT_THAT(data.Sql("SELECT max(rowid) FROM log"), ElementsAre("4"));
+    EXPECT_THAT(data.Sql("SELECT max(_rowid_) FROM log"), ElementsAre("4"));
     EXPECT_THAT(data.Sql("PRAGMA integrity_check"), ElementsAre("ok"));
   }
 }

@@ -109,7 +109,8 @@ ClassHistory ReadNewcomer(SqliteConnection& connection, int32_t dataset, Registr
   CheckKind(connection, history, registration);
   // In a table that was built anew without AUTOINCREMENT we draw the ids ourselves.
   if (!history.hasRisingKey && !history.keyName.empty()) {
-    if (schema::MakeKeyRising(connection, history.tableName)) history = ClassHistory::Read(connection, dataset);
+    if (schema::MakeKeyRising(connection, history.tableName, history.keyName))
+      history = ClassHistory::Read(connection, dataset);
   }
   CheckKey(history);
   return history;

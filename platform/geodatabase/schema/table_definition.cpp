@@ -287,7 +287,7 @@ void AddComputedDefault(SqliteConnection& connection, std::string_view table, st
   RewriteSchema(connection, {*std::move(definition)});
 }
 
-bool MakeKeyRising(SqliteConnection& connection, std::string_view table) {
+bool MakeKeyRising(SqliteConnection& connection, std::string_view table, std::string_view key) {
   std::optional<SchemaRow> definition = ReadDefinition(connection, table);
   const std::optional<size_t> place = definition ? EndOfPrimaryKey(*definition->sql) : std::nullopt;
   if (!place) return false;
@@ -300,8 +300,8 @@ bool MakeKeyRising(SqliteConnection& connection, std::string_view table) {
   SchemaBatch atOnce(connection);
   RewriteSchema(connection, {*std::move(definition)});
   atOnce.Flush();
-  connection.Execute(Format("INSERT INTO sqlite_sequence(name, seq) SELECT %s, ifnull(max(rowid), 0) FROM %s",
-                            QuoteText(table), QuoteName(table)));
+  connection.Execute(Format("INSERT INTO sqlite_sequence(name, seq) SELECT %s, ifnull(max(%s), 0) FROM %s",
+                            QuoteText(table), QuoteName(key), QuoteName(table)));
   return true;
 }
 

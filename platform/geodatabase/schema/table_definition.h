@@ -27,7 +27,7 @@ void AddComputedDefault(SqliteConnection& connection, std::string_view table, st
                         std::string_view expression);
 
 // Makes an INTEGER PRIMARY KEY one that never gives an id twice, at once. False when the table has no such key.
-bool MakeKeyRising(SqliteConnection& connection, std::string_view table);
+bool MakeKeyRising(SqliteConnection& connection, std::string_view table, std::string_view key);
 
 // SQL with a name in place of another, wherever it stands for itself.
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after);
