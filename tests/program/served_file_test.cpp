@@ -64,6 +64,21 @@ TEST_F(ServedFileTest, ABackupThatIsMovedOverItStaysWhole) {
   }
 }
 
+TEST_F(ServedFileTest, ALinkThatIsTurnedToAnotherFileIsFollowed) {
+  const String next = UnopenedCopy(data, "next.gpkg"), link = data.Folder() / "link.gpkg", turned = link + ".new";
+  std::filesystem::create_symlink(file, link);
+  std::filesystem::create_symlink(next, turned);
+  RunningProgram program({link});
+  HttpClient client = program.Service("link");
+  ASSERT_EQ(Add(client).status, 200);
+  std::filesystem::rename(turned, link);
+  EXPECT_EQ(Add(client, 3).status, 200);
+  EXPECT_EQ(Count(client), "4");
+  EXPECT_EQ(program.Stop(), 0);
+  EXPECT_THAT(Judge(file), ElementsAre("ok", "2"));
+  EXPECT_THAT(Judge(next), ElementsAre("ok", "4"));
+}
+
 TEST_F(ServedFileTest, ALimitOnItsSizeFailsTheEditAndNothingElse) {
   RunningProgram program({file});
   HttpClient client = program.Service("diary");

@@ -44,6 +44,7 @@ void FindFile(StoreOptions* options) {
     Fail(E_DATABASE, Format("There is no geodatabase '%s'.", path(options->path).filename().native()));
   }
   options->file = std::filesystem::canonical(files[0]);
+  if (files[0] != options->file) options->link = files[0];
 }
 
 const Guid& FactoryOf(std::string_view place) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <mutex>
 
 #include "base/deadline.h"
@@ -174,7 +175,12 @@ void Store::CheckInPlace() {
   } else if (m_connection) {
     sqlite3_file_control(m_connection.Handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
   }
-  if (hasMoved) Fail(E_DATABASE, "The file of the geodatabase was removed or replaced.");
+  // Workers that open the link later would serve another file than this one.
+  std::error_code missing;
+  const String& link = m_options.link;
+  if (hasMoved || (!link.empty() && !std::filesystem::equivalent(link, m_options.file, missing))) {
+    Fail(E_DATABASE, "The file of the geodatabase was removed or replaced.");
+  }
 }
 
 // Every request asks. The first statement stays on its row, so that the two share one read of the file.

@@ -29,6 +29,7 @@ struct StoreOptions {
   Guid factory;
   String path;  // as callers name the geodatabase
   String file;
+  String link;  // what led to the file, if that is another name
   bool create = false;
   // Whether a commit waits for the disk.
   bool durable = true;
