@@ -19,7 +19,8 @@ class ToldOfFile {
   bool Open(bool make) {
     const HostConfiguration* host = RequestScope::Host();
     if (!host || (!make && !std::filesystem::exists(HostDatabaseFile(*host)))) return false;
-    m_file = std::filesystem::weakly_canonical(m_workspace->GetPath()).native();
+    // By the name that clients know it under: a link may lead to another file tomorrow.
+    m_file = m_workspace->GetPath();
     m_state = &OpenHostDatabase(HostDatabaseFile(*host));
     return true;
   }

@@ -141,6 +141,21 @@ TEST(ExtractChanges, RefusesClientsThatKnowMoreThanTheBackupThatWasPutBack) {
   EXPECT_THAT(service.BytesAt(service.FileOf(service.CreateReplica(lasting))), HasSubstr("Near"));
 }
 
+TEST(ExtractChanges, RefusesThemAlsoWhenALinkWasTurnedToTheBackup) {
+  WellField data;
+  const path backup = data.Folder() / "backup.gpkg", link = data.Folder() / "link.gpkg";
+  data.Sql("VACUUM INTO " + QuoteText(backup.native()));
+  create_symlink(path(data.Path()), link);
+  TestService service(link);
+  Delete(data.wells, 1);
+  const String since = Format(
+      R"({"layers": [0], "returnIdsOnly": true, "layerServerGens": [{"id": 0, "serverGen": %d}]})", data->GetMoment());
+  EXPECT_EQ(service.Ask("", "extractChanges", since).status, 200);
+  remove(link);
+  create_symlink(backup, link);
+  EXPECT_THAT(service.Ask("", "extractChanges", since).body, HasSubstr("replaced by a backup"));
+}
+
 TEST(ExtractChanges, GivesRowsAndAttachmentsAsTheyWereAtTheSecondMoment) {
   WellField data;
   OfflineService service(data);
