@@ -420,6 +420,17 @@ TEST(ParcelEditing, SplitLinesSharesOutTheDistanceOfStraightOnes) {
   EXPECT_THAT(land.Errors(), IsEmpty());
 }
 
+TEST(ParcelEditing, ALineThatIsSplitBesideACornerIsSplitThere) {
+  Cadastre land;
+  const ParcelReference east = land.Survey("tax", Corners(10, 0, 30, 20));
+  land.Survey("tax", Corners(0, 10, 10, 20));
+  const ParcelReference south = land.Survey("tax", Corners(0, 0, 10, 10));
+  land.Edit(SplitLines, {east}, ShapeOf(Line({{5, 10.0016}, {15, 10.0016}})), land.record);
+  land.Edit(DeleteParcels, {south, east});
+  land.Edit(ShrinkToSeed, land.Find("tax"));
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 31, 21}), 1);
+}
+
 TEST(ParcelEditing, ALabelGoesToTheSideOfTheParcelNamedFirst) {
   Neighbours land;
   land.Edit(SetParcelLineLabelPositions, {land.east, land.west});

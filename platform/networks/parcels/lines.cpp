@@ -26,15 +26,19 @@ bool LiesLeftOf(const Shape& line, const Shape& parcel, double tolerance) {
   return Contains(parcel, Offset(PointAlong(longest, 0.5, true), left, kStepAside * tolerance));
 }
 
-// The distances along the line at which it is cut, rising, from 0 to its length.
-std::vector<double> CutsOf(const Shape& line, const Shape& cutters, double tolerance) {
+// The distances along the line at which it is cut, rising, from 0 to its length. Beside a corner it is cut at that: the
+// short stretch between would go with the wrong parcel.
+std::vector<double> CutsOf(const Shape& line, const Shape& cutters, const PlaceIndex& corners, double tolerance) {
   const Shape crossings = Intersect(line, cutters, kPointDimension);
   // A cutter that was clipped to the parcel may end a hair before the line.
   std::vector<Vertex> places = EndsOf(cutters);
   for (size_t i = 0; i < crossings.VertexCount(); ++i) places.push_back(crossings.VertexAt(i));
   std::vector<double> cuts{0};
   std::vector<Position> positions;
-  for (const Vertex& place : places) positions.push_back(Locate(line, place));
+  for (const Vertex& place : places) {
+    const std::optional<size_t> corner = corners.Nearest(place);
+    positions.push_back(Locate(line, corner ? corners.Places()[*corner] : place));
+  }
   std::ranges::sort(positions, {}, &Position::along);
   const double length = Length(line);
   for (const Position& at : positions) {
@@ -64,9 +68,16 @@ void SetParcelLineLabelPositions(const Ledger& ledger, const Parcels& named) {
 
 void SplitLines(const Ledger& ledger, const Parcels& named, const Shape& cutters, const Guid& record) {
   ledger.CheckRecord(record, false);
+  const Features lines = LinesOf(ledger, ledger.FindParcels(named));
+  PlaceIndex corners(2 * ledger.Tolerance());
+  for (const auto& [of, own] : ByClass(lines)) {
+    for (const Feature& parcel : ledger.Around(ledger.Partner(*of), BoxesOf(own), IsParcel)) {
+      for (size_t i = 0; i < parcel.shape.VertexCount(); ++i) corners.Add(parcel.shape.VertexAt(i));
+    }
+  }
   Features pieces;
-  for (const Feature& line : LinesOf(ledger, ledger.FindParcels(named))) {
-    const std::vector<double> cuts = CutsOf(line.shape, cutters, ledger.Tolerance());
+  for (const Feature& line : lines) {
+    const std::vector<double> cuts = CutsOf(line.shape, cutters, corners, ledger.Tolerance());
     if (cuts.size() == 2) continue;
     for (size_t i = 1; i < cuts.size(); ++i) {
       pieces.push_back(PieceOf(line, StretchOf(line.shape, cuts[i - 1], cuts[i]), *line.of, record));
