@@ -87,14 +87,15 @@ String LeavesAPlace(std::string_view kind) {
 }
 
 // The oldest job that may begin. A service gets half of the places, so that its long jobs hold up nobody else. Those
-// that yield leave one to editors, and those that may wait for the write lock leave one to reading.
+// that yield leave one to editors, and editors' own that may wait for the write lock leave one to reading.
 std::optional<Job> FindNext(SqliteConnection& database) {
   static const String find =
       "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads "
       "FROM job WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
       "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
       "AND " +
-      LeavesAPlace("yields") + " AND " + LeavesAPlace("NOT only_reads") + " ORDER BY submitted, rowid LIMIT 1";
+      LeavesAPlace("yields") + " AND " + LeavesAPlace("NOT (yields OR only_reads)") +
+      " ORDER BY submitted, rowid LIMIT 1";
   const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
   SqliteStatement row(database, find, JobStatus::Submitted, JobStatus::Executing, places);
   if (!row.Next()) return std::nullopt;

@@ -251,11 +251,18 @@ constinit const Keys kBuildKeys = kKeysOf<kBuild>, kMergeKeys = kKeysOf<kMerge>,
                      kFeaturesKeys = kKeysOf<kFeatures>, kMergePointsKeys = TableOf<kAll<kMergePoints>>;
 
 void ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters) {
+  // Even an empty one: without a record what is replaced is deleted.
+  for (const JSONMember& member : input->Members()) {
+    if (member.key != c_record && EqualNoCase(member.key, c_record))
+      Fail(RefuseParameter(E_PARAMETER_VALUE, member.key));
+  }
   try {
     keys.Read(input, parameters);
   } catch (const HResultError& error) {
     const std::string_view key = parameters->badKey;
-    const bool isRequired = std::ranges::find(keys.names, key, &ParameterName::name)->need == Required;
+    // A misspelt one is not among them.
+    const auto known = std::ranges::find(keys.names, key, &ParameterName::name);
+    const bool isRequired = known != keys.names.end() && known->need == Required;
     if (error.code != E_PARAMETER_MISSING && (error.code != E_PARAMETER_VALUE || !isRequired)) throw;
     Fail(E_PARAMETER_MISSING, Format("The parameter '%s' is missing or cannot be read.", key));
   }

@@ -78,6 +78,7 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
       {"deleteParcels", R"("parcels": [7])", E_PARAMETER_MISSING},
       {"deleteParcels", both + R"(, "updateFeatures": "no thanks")", E_PARAMETER_VALUE},
       {"deleteParcels", both + R"(, "gdbVersion": "ann.v2")", E_NO_SUCH_VERSION},
+      {"deleteParcels", both + R"(, "gdbversion": "ann.v2")", E_PARAMETER_VALUE},
       {"deleteParcels", both + Format(R"(, "sessionId": "%s")", NewGuid()), E_SESSION_NOT_RESUMED},
       {"deleteParcels", Format(R"("parcels": %s)", land.List({west, {NewGuid(), "tax"}})), E_NOT_FOUND},
       {"divide", land.Dividing(west, "EqualWidth", 1, 5, R"("defaultAreaUnit": null)"), E_PARAMETER_MISSING},
@@ -92,6 +93,7 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
       {"divide", land.Dividing(west, "EqualArea", 1, 5, R"("defaultAreaUnit": 99)"), E_INVALIDARG},
       // As a script sends it whose record was refused.
       {"merge", Merging(R"("record": null)"), E_INVALIDARG},
+      {"merge", Merging(R"("Record": "")"), E_PARAMETER_VALUE},
       {"clip", Merging(R"("clippingParcels": [], "record": "")"), E_INVALIDARG},
       {"transferParcel",
        Format(R"("transferParcelFeature": %s, "sourceParcelFeatures": [], "targetParcelFeatures": %s,

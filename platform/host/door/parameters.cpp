@@ -27,7 +27,8 @@ bool IsMultipart(const HttpRequest& request) {
 
 bool IsPacked(const HttpRequest& request) {
   const std::string_view encoding = request.Header("Content-Encoding");
-  return !encoding.empty() && !EqualNoCase(encoding, "identity");
+  // Some clients take it for the place of the charset.
+  return !encoding.empty() && !EqualNoCase(encoding, "identity") && !EqualNoCase(encoding, "utf-8");
 }
 
 // The library hands on as it is what it cannot unpack, and bytes that make no sense as a form pass for an empty one.
@@ -206,7 +207,7 @@ void RequestInput::AddField(std::string_view name, String value) {
   if (value.empty()) {
     // A form sends every field, filled in or not. But parcels replaced without a record are deleted, so that must have
     // been left out: null is refused there.
-    if (name == c_record && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
+    if (EqualNoCase(name, c_record) && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
     return;
   }
   if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");

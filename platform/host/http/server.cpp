@@ -174,7 +174,9 @@ TlsContext LoadCertificate(const HostConfiguration& configuration) {
   if (configuration.certificate.empty()) return {nullptr, SSL_CTX_free};
   const String& key = configuration.privateKey.empty() ? configuration.certificate : configuration.privateKey;
   // Often the server's user may not read them. This says so.
-  for (const String* file : {&configuration.certificate, &key}) OpenFile(*file);
+  for (const String* file : {&configuration.certificate, &key}) {
+    if (access(file->c_str(), R_OK) != 0) Fail(FileFailure(errno, *file));
+  }
   TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
   if (!tls || SSL_CTX_set_min_proto_version(tls.get(), TLS1_2_VERSION) != 1 ||
       SSL_CTX_use_certificate_chain_file(tls.get(), configuration.certificate.c_str()) != 1 ||
