@@ -92,6 +92,8 @@ struct ReplicaDescription {
   SyncDataOptions data;
   String serviceUrl, user;
   bool sortByRelationships = false;
+  // Those made before have no table for pairs that only one side of came along with.
+  bool hasPairsOfOneSide = true;
 };
 
 // Attachment tables are left out when `returnAttachments` is false and their direction is None; with any other

@@ -230,6 +230,7 @@ void IMapLayer::HideAllBut(const Fields& published) {
   ChangeEntry("database", m_definition.database);
   LayerInfo& info = m_definition.info;
   if (isHidden(info.displayField)) ChangeEntry("displayField", info.displayField = "");
+  if (isHidden(info.floorField)) ChangeEntry("floorField", info.floorField = "");
   try {
     ParseSql(info.definition, SqlKind::Where, published);
   } catch (const SqlError&) {

@@ -187,7 +187,11 @@ HRESULT AddAttachments(GraphicOrvane& service, const ComEditOptions& options, in
 }
 
 HRESULT UpdateAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
-                          std::span<const Attachment> attachments, EditResults* results) {
+                          std::vector<Attachment> attachments, EditResults* results) {
+  // Many clients send 0 for a parent that they leave out.
+  for (Attachment& file : attachments) {
+    if (file.parentId == 0) file.parentId = -1;
+  }
   return EditLayer(
       service, kUpdateAttachments, options, layerId, results,
       [&](auto& layer, auto& how, EditOutcome& outcome) { UpdateAttachments(layer, attachments, how, outcome); });

@@ -37,7 +37,7 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
 HRESULT AddAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
                        std::span<const Attachment> attachments, EditResults* results);
 HRESULT UpdateAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
-                          std::span<const Attachment> attachments, EditResults* results);
+                          std::vector<Attachment> attachments, EditResults* results);
 HRESULT DeleteAttachments(GraphicOrvane& service, const ComEditOptions& options, int32_t layerId,
                           std::span<const int64_t> attachmentIds, EditResults* results);
 

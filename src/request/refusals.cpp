@@ -36,10 +36,15 @@ HRESULT ServerAndRestLogReporter::RefuseWithCause(std::string_view text, int32_t
   if (m_response.Status() >= 400) return E_ANSWERED;
   ErrorDetails more;
   if (const std::optional<ErrorInfo> info = TakeErrorInfo()) {
-    String reason = info->description.empty() ? ErrorInfoText(*info) : info->description;
-    if (!reason.empty() && text.find(reason) == text.npos) {
+    const auto tell = [&](const String& reason) {
+      if (reason.empty() || text.find(reason) != text.npos) return;
       LogError(m_method, reason);
-      more.details.push_back(std::move(reason));
+      more.details.push_back(reason);
+    };
+    tell(info->description.empty() ? ErrorInfoText(*info) : info->description);
+    // Without a description they have been told already.
+    for (const ErrorRecord& record : info->records) {
+      if (record.code == E_DETAIL && !info->description.empty()) tell(record.text);
     }
   }
   return RefuseWithText(status, text, more);

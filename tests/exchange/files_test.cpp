@@ -287,6 +287,19 @@ TEST(FileSync, KnowsAnAddOutsideAgainThoughTheCopyHasDownloadedSince) {
   }
 }
 
+TEST(FileSync, ARowOutsideThatTheFieldHasDeletedCanBeAddedAnew) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  for (const char* name : {"First", "Again"}) {
+    copy.Run(AddWell(1, name, 60));
+    service.Synchronize(copy);
+    EXPECT_THAT(data.Sql("SELECT name FROM wells WHERE global_id = " + Quoted(1)), ElementsAre(name));
+    copy.Run("DELETE FROM wells WHERE global_id = " + Quoted(1));
+    service.Synchronize(copy);
+  }
+}
+
 TEST(FileSync, TellsWhatBecameOfRowsThatAnUploadAloneHasBrought) {
   for (const bool sendsMovedOut : {false, true}) {
     WellField data;
@@ -564,6 +577,26 @@ TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
   service.Synchronize(receiver);
   service.Synchronize(sender);
   EXPECT_THAT(sender.Rows("SELECT shape, (SELECT count(*) FROM care) FROM roads"), ElementsAre("null|0"));
+}
+
+TEST(FileSync, ACopyFromBeforeThatLacksTheTableOfARelationshipGoesOn) {
+  const PlannedGeodatabase data(R"({"history": "branches",
+    "tables": [{"name": "plots", "fields": [{"name": "name", "type": "String"}]}, {"name": "owners"}],
+    "relationships": [{"name": "titles", "origin": "plots", "destination": "owners", "cardinality": "ManyToMany"}]})");
+  const auto plots = data.Open("plots"), titles = data.Open("titles");
+  const int64_t first = Insert(plots, {{"name", "First"}});
+  SyncedService service(data, {}, kOfflineCapabilities,
+                        R"({"tables": [{"id": 0, "source": "plots"}, {"id": 3, "source": "titles"}]})");
+  FieldCopy copy = service.TakeOffline(R"("geometry": null, "layerQueries": {"0": {"queryOption": "all"}})");
+  copy.Run("DROP TABLE titles; DELETE FROM kelvo_delta_table WHERE name = 'TITLES'");
+  data.Sql("UPDATE kelvo_replica SET facts = json_remove(facts, '$.hasPairsOfOneSide')");
+  const RelationshipInfo keys = query<IRelationshipClass>(titles)->Relationship();
+  Insert(titles,
+         {{keys.originForeignKey, ValueOf(plots, first, "global_id")},
+          {keys.destinationForeignKey, ValueOf(data.Open("owners"), Insert(data.Open("owners"), {}), "global_id")}});
+  Insert(plots, {{"name", "Second"}});
+  copy.Apply(service.FileOf(service.Request(copy, R"("syncDirection": "download")")));
+  EXPECT_THAT(copy.Rows("SELECT name FROM plots"), ElementsAre("First", "Second"));
 }
 
 }  // namespace

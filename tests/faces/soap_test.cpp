@@ -194,7 +194,7 @@ TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
       {"DeleteByID", kWells + "<IDsOfObjectsToDelete><Int>3</Int></IDsOfObjectsToDelete>", "Older,New,Added", ""},
       {"ApplyEdits", TableEdit("<Deletes><Int>1</Int></Deletes>"), "New,Added", ""},
       {"AddAttachments", kWells + file("a.txt"), "New,Added", "a.txt"},
-      {"UpdateAttachments", kWells + file("b.txt"), "New,Added", "b.txt"},
+      {"UpdateAttachments", kWells + Replace(file("b.txt"), "<ParentID>4", "<ParentID>0"), "New,Added", "b.txt"},
       {"DeleteAttachments", kWells + "<IDsOfAttachmentsToDelete><Int>1</Int></IDsOfAttachmentsToDelete>", "New,Added",
        ""},
       {"Delete", kWells + kDeep, "Added", ""},

@@ -70,8 +70,12 @@ TEST_F(CalculateTest, ARefusalChangesNothing) {
     EXPECT_EQ(answer.status, 400) << input;
     EXPECT_EQ(answer.Error(), message) << input;
   }
-  const String misspelt = Calculation(R"({"field": "depth", "sqlExpression": "dept + 1"})");
-  EXPECT_EQ(service.Ask("layers/0", "calculate", misspelt).At("error/details/0"), "Field 'dept' does not exist.");
+  const auto details = [&](const String& input) {
+    return service.Ask("layers/0", "calculate", input).At("error/details/*");
+  };
+  EXPECT_EQ(details(Calculation(R"({"field": "depth", "sqlExpression": "dept + 1"})")), "Field 'dept' does not exist.");
+  EXPECT_EQ(details(Calculation(R"({"field": "depth", "value": 1})", "secret = 1")),
+            "Invalid query,Field 'secret' does not exist.");
   EXPECT_THAT(Rows(wells, "name, depth, secret"), ElementsAre("Old|10|1", "New|20|2", "Dry|20|3"));
 }
 

@@ -67,6 +67,7 @@ void ListMembers(auto& member, Replica& replica) {
   member("registration", description.registration);
   member("data", description.data);
   member("sortByRelationships", description.sortByRelationships);
+  member("hasPairsOfOneSide", description.hasPairsOfOneSide);
 }
 
 template <class T>
@@ -152,8 +153,9 @@ String FactsOf(Replica replica) {
 void ReadFacts(std::string_view facts, Replica* replica) {
   FactReader reader;
   reader.json = ParseJSON(facts);
-  ListMembers(reader, *replica);
   ReplicaDescription& description = replica->description;
+  description.hasPairsOfOneSide = false;
+  ListMembers(reader, *replica);
   description.direction = replica->direction;
   description.target = replica->target;
   description.serviceUrl = replica->serviceUrl;

@@ -101,7 +101,8 @@ class Planner {
   // Pairs that are asked for without both their sides are a table like any other.
   bool StandsAlone(Share* share) const {
     const ReplicaDataset& dataset = m_description.datasets[share->dataset];
-    if (share->kind == Share::Kind::Pairs && dataset.layerId >= 0) {
+    const bool hasTable = dataset.rows != RowChoice::None || m_description.hasPairsOfOneSide;
+    if (share->kind == Share::Kind::Pairs && dataset.layerId >= 0 && hasTable) {
       share->kind = Share::Kind::Class;
       share->KeepFields(dataset.fields);
       share->follows = dataset.rows == RowChoice::None;

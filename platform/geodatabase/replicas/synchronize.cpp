@@ -81,7 +81,9 @@ class Synchronisation {
     }
     if (m_outcome.hasRefusals && m_options.rollbackOnFailure) return false;
     for (Participant& participant : m_participants) {
-      if (participant.hearsBack) NoteStrays(m_scope, participant, participant.uploaded, m_moment);
+      // Where the client loses the rows that moved out, only an add must be known when it is sent again.
+      const IdSet& noted = m_options.sendMovedOut ? participant.added : participant.uploaded;
+      if (participant.hearsBack) NoteStrays(m_scope, participant, noted, m_moment);
     }
     m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
     if (reconciles) Reconcile();

@@ -459,6 +459,7 @@ class TableUpload {
       NoteEvent(Change::Delete);
     }
     m_own.deleted.insert(sent.globalId);
+    // What the client has deleted itself it may add anew.
     m_own.strays.erase(sent.globalId);
     const Moment added = m_own.hearsBack ? FirstSeen(sent.globalId) : 0;
     if (added > std::max<Moment>(m_own.heard, 0)) m_own.withdrawn[sent.globalId] = added;

@@ -82,7 +82,7 @@ bool ReadsOnlyStoredTables(SqliteConnection& connection) {
 String SpellRangeEnds(SqliteConnection& connection, std::string_view sql) {
   constexpr int32_t kFirstVersion = 0x47503130;  // "GP10"
   const bool isOld = QueryNumber(connection, R"(
-      SELECT coalesce((SELECT max(name = 'minIsInclusive') FROM pragma_table_info('gpkg_data_column_constraints')),
+      SELECT coalesce((SELECT max(name = 'minIsInclusive' COLLATE NOCASE) FROM pragma_table_info('gpkg_data_column_constraints')),
         (SELECT application_id = ? FROM pragma_application_id)))",
                                  kFirstVersion) != 0;
   if (!isOld) return String(sql);

@@ -227,7 +227,7 @@ class Planner {
     const bool grows = m_present && m_fields.Count() > m_present->table->fields.Count();
     const bool hasHistory = m_plan.registration != Registration::NotVersioned;
     const bool hadHistory = m_present && m_present->table->registration != Registration::NotVersioned;
-    if (hasHistory && !hadHistory) CheckFieldsForHistory();
+    if (hasHistory && (!hadHistory || grows)) CheckFieldsForHistory();
     if (IsFixed() && (grows || hasHistory)) Invalid("it is a view or has no key, and can only be described.");
   }
 

@@ -190,9 +190,12 @@ DomainPtr ReadConstraint(FileReader& file, std::string_view query, std::string_v
   return domain->type == DomainType::Range || !domain->codes.empty() ? domain : nullptr;
 }
 
-// Empty for a file without constraints.
+// Empty for a file without constraints, or with others than a GeoPackage has.
 String QueryOfConstraints(FileReader& file) {
-  if (!file.HasTable("gpkg_data_column_constraints")) return {};
+  constexpr char kHasRanges[] =
+      "SELECT 1 FROM pragma_table_info('gpkg_data_column_constraints') "
+      "WHERE name COLLATE NOCASE IN ('min_is_inclusive', 'minIsInclusive')";
+  if (!QueryNumber(file.Connection(), kHasRanges)) return {};
   return SpellRangeEnds(file.Connection(),
                         "SELECT constraint_type, value, description, min, min_is_inclusive, max, max_is_inclusive "
                         "FROM gpkg_data_column_constraints WHERE constraint_name = ? ORDER BY rowid");
