@@ -235,7 +235,7 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
   EXPECT_EQ(claims(data.Get()), all);
 }
 
-TEST(CatchingUp, AColumnOfNumbersMayBecomeOneOfTexts) {
+TEST(CatchingUp, AColumnMayChangeItsType) {
   const PlannedGeodatabase data(kTown);
   const auto lots = data.Open("lots");
   Insert(lots, {{"size", 3}});

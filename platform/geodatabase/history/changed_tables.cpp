@@ -118,27 +118,31 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
   }
 }
 
-// A column of numbers or dates that was made one of texts. Its values would be read as null. Where rules may compute
-// with the field it stays what it is.
-void FollowTextColumns(SqliteConnection& connection, const DatasetEntry& entry) {
+// Values of another kind would be read as null, or refused. A field of texts shows them all and stays one, and so does
+// any field that rules may compute with.
+void FollowColumnTypes(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
   if (!info.rules.empty()) return;
-  std::vector<String> texts;
-  for (SqliteStatement row(connection, "SELECT name, type FROM pragma_table_info(?) WHERE type <> ''", entry.tableName);
+  Fields changed;
+  for (SqliteStatement row(connection, "SELECT name, type FROM pragma_table_info(?) WHERE type NOT IN ('', 'NUM')",
+                           entry.tableName);
        row.Next();) {
     const int position = info.fields.Find(row.Text(0));
-    if (position < 0 || position == info.subtypeField || info.IsMaintained(position)) continue;
+    if (position < 0 || position == info.shape || position == info.subtypeField || info.IsMaintained(position))
+      continue;
     Field declared, expected;
+    declared.name = row.Text(0);
     schema::ReadColumnType(row.Text(1), &declared);
     schema::ReadColumnType(schema::ColumnType(info.fields[position]), &expected);
-    if (declared.type == FieldType::String && CellKindOf(expected.type) != Cell::Text) texts.emplace_back(row.Text(0));
+    const Cell::Kind kind = CellKindOf(expected.type);
+    if (kind != Cell::Text && CellKindOf(declared.type) != kind) changed.Add(std::move(declared));
   }
-  for (const String& name : texts) {
+  for (const Field& field : changed) {
     connection.Execute(
-        "UPDATE kelvo_field SET type = ?, length = 0, domain = NULL, default_value = NULL WHERE dataset = ? AND name = "
+        "UPDATE kelvo_field SET type = ?, length = ?, domain = NULL, default_value = NULL WHERE dataset = ? AND name = "
         "?",
-        FieldType::String, entry.id, name);
-    Tell(Format("Another program has made the column %s of %s one of texts.", name, entry.name));
+        field.type, field.length, entry.id, field.name);
+    Tell(Format("Another program has changed the type of the column %s of %s.", field.name, entry.name));
   }
 }
 
@@ -253,7 +257,7 @@ void FollowChangedTables(HistoryState& state) {
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {
       FollowColumnNames(state, entry);
-      FollowTextColumns(connection, entry);
+      FollowColumnTypes(connection, entry);
       FollowShapes(connection, entry);
       FollowKey(connection, entry);
     });
