@@ -94,8 +94,7 @@ std::optional<Job> FindNext(SqliteConnection& database) {
       "FROM job WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
       "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
       "AND " +
-      LeavesAPlace("yields") + " AND " + LeavesAPlace("NOT (yields OR only_reads)") +
-      " ORDER BY submitted, rowid LIMIT 1";
+      LeavesAPlace("yields") + " AND " + LeavesAPlace("NOT yields") + " ORDER BY submitted, rowid LIMIT 1";
   const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
   SqliteStatement row(database, find, JobStatus::Submitted, JobStatus::Executing, places);
   if (!row.Next()) return std::nullopt;

@@ -252,8 +252,9 @@ constinit const Keys kBuildKeys = kKeysOf<kBuild>, kMergeKeys = kKeysOf<kMerge>,
 
 void ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters) {
   // Even an empty one: without a record what is replaced is deleted.
+  const bool takesRecord = std::ranges::count(keys.names, std::string_view(c_record), &ParameterName::name) > 0;
   for (const JSONMember& member : input->Members()) {
-    if (member.key != c_record && EqualNoCase(member.key, c_record))
+    if (takesRecord && member.key != c_record && EqualNoCase(member.key, c_record))
       Fail(RefuseParameter(E_PARAMETER_VALUE, member.key));
   }
   try {

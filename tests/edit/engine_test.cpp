@@ -152,7 +152,7 @@ TEST(ComEdits, EditRowsAndAttachments) {
   EXPECT_EQ(AddAttachments(service, {}, 1, {&file, 1}, &results), E_INVALIDARG);
   EXPECT_OK(AddAttachments(service, {}, 0, {&file, 1}, &results));
   file.id = results.at(0).objectId;
-  EXPECT_OK(UpdateAttachments(service, {.rollbackOnFailure = true}, 0, {&file, 1}, &results));
+  EXPECT_OK(UpdateAttachments(service, {.rollbackOnFailure = true}, 0, {file}, &results));
   EXPECT_OK(DeleteAttachments(service, {}, 0, {&file.id, 1}, &results));
   EXPECT_TRUE(results.at(0).succeeded);
 

@@ -248,8 +248,11 @@ lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
 lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("size", ogr.OFTString), ogr.ALTER_NAME_FLAG))py");
   data->Refresh();
   EXPECT_THAT(Rows(data.Open("lots"), "size"), ElementsAre("No. 3"));
-  EXPECT_EQ(Insert(data.Open("lots"), {{"size", "four"}}), 2);
+  EXPECT_EQ(Insert(data.Open("lots"), {{"size", "007"}}), 2);
+  const Moment after = data->GetMoment();
+  Insert(data.Open("lots"), {{"size", "four"}});
   EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", before), "size"), ElementsAre("3"));
+  EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", after), "size"), ElementsAre("No. 3", "007"));
 }
 
 TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {

@@ -118,9 +118,19 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
   }
 }
 
+// The images' column would turn the text "007" into a number.
+void ChangeImages(SqliteConnection& connection, const ClassHistory& history, const String& name) {
+  const HistoryColumn* column = history.FindColumn(name);
+  if (!column) return;
+  std::vector<String> tables{history.images};
+  if (history.hasFirstRows) tables.push_back(FirstRowsOf(history.images));
+  for (const String& table : tables) schema::ChangeColumnType(connection, table, "c_" + column->name, column->affinity);
+}
+
 // Values of another kind would be read as null, or refused. A field of texts shows them all and stays one, and so does
 // any field that rules may compute with.
-void FollowColumnTypes(SqliteConnection& connection, const DatasetEntry& entry) {
+void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
+  SqliteConnection& connection = state.store.Connection();
   const TableInfo& info = *entry.table;
   if (!info.rules.empty()) return;
   Fields changed;
@@ -142,6 +152,11 @@ void FollowColumnTypes(SqliteConnection& connection, const DatasetEntry& entry) 
         "UPDATE kelvo_field SET type = ?, length = ?, domain = NULL, default_value = NULL WHERE dataset = ? AND name = "
         "?",
         field.type, field.length, entry.id, field.name);
+    connection.Execute(
+        "UPDATE kelvo_subtype_field SET domain = NULL, default_value = NULL WHERE dataset = ? AND field = ?", entry.id,
+        field.name);
+    if (info.registration != Registration::NotVersioned)
+      ChangeImages(connection, *state.HistoryOf(entry.id), field.name);
     Tell(Format("Another program has changed the type of the column %s of %s.", field.name, entry.name));
   }
 }
@@ -257,7 +272,7 @@ void FollowChangedTables(HistoryState& state) {
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {
       FollowColumnNames(state, entry);
-      FollowColumnTypes(connection, entry);
+      FollowColumnTypes(state, entry);
       FollowShapes(connection, entry);
       FollowKey(connection, entry);
     });

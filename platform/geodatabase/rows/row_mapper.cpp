@@ -172,23 +172,27 @@ class RowMapper::Mapping {
     if (m_info->DefaultOf(field, subtype).IsNothing()) CheckNull(field);
   }
 
+  // Other programs heed neither lengths nor domains. A client that sends such a value back has not changed it.
+  bool IsKept(int field, IRow* stored) const {
+    const auto fitting = [&](const Variant& value) { return FitValue(value, m_fields[field].type); };
+    return stored && (!m_given[field] ||
+                      fitting(stored->GetValue(PositionIn(stored->GetFields(), field))) == fitting(*m_given[field]));
+  }
+
   void CheckValue(int field, const Variant& value, int32_t subtype, IRow* stored) {
     const Field& column = m_fields[field];
-    // Other programs heed neither lengths nor domains. A client that sends such a value back has not changed it.
-    const auto isKept = [&] {
-      return stored && FitValue(stored->GetValue(PositionIn(stored->GetFields(), field)), column.type) ==
-                           FitValue(value, column.type);
-    };
     const std::optional<Cell> cell = VariantToCell(value, column.type, &m_memory);
     if (!cell) RefuseType(field);
     if (cell->IsNull()) return CheckNull(field);
     const size_t limit = column.length;
     if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit &&
-        !isKept()) {
+        !IsKept(field, stored)) {
       Fail(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
     }
     const DomainPtr domain = m_info->DomainOf(field, subtype);
-    if (!domain || Allows(*domain, value) || isKept()) return;
+    // Another subtype may bring another domain, which the value then has to fit.
+    const auto keepsSubtype = [&] { return m_info->subtypeField < 0 || IsKept(m_info->subtypeField, stored); };
+    if (!domain || Allows(*domain, value) || (IsKept(field, stored) && keepsSubtype())) return;
     Fail(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
                                FirstChars(value.AsText(), 80), column.name, domain->name));
   }

@@ -278,6 +278,15 @@ void MendDefinition(SqliteConnection& connection, const StoredDefinitions& defin
   RewriteSchema(connection, std::move(rows));
 }
 
+void ChangeColumnType(SqliteConnection& connection, std::string_view table, std::string_view column,
+                      std::string_view type) {
+  std::optional<SchemaRow> definition = ReadDefinition(connection, table);
+  const std::optional<ColumnPlace> place = definition ? FindColumn(*definition->sql, column) : std::nullopt;
+  if (!place) return;
+  definition->sql->replace(place->type, place->typeEnd - place->type, type);
+  RewriteSchema(connection, {*std::move(definition)});
+}
+
 void AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
                         std::string_view expression) {
   std::optional<SchemaRow> definition = ReadDefinition(connection, table);

@@ -22,6 +22,10 @@ void MendDefinition(SqliteConnection& connection, const StoredDefinitions& defin
                     const Fields& fields);
 void MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields);
 
+// The values stay as they are until they are written again.
+void ChangeColumnType(SqliteConnection& connection, std::string_view table, std::string_view column,
+                      std::string_view type);
+
 // For a column without a default: SQL that is computed for each new row.
 void AddComputedDefault(SqliteConnection& connection, std::string_view table, std::string_view column,
                         std::string_view expression);

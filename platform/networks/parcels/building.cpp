@@ -84,7 +84,7 @@ class Holdings {
     if (m_floorsOfLines.size() < 2) return;
     for (const Feature& polygon : polygons) {
       for (const Vertex& inside : PlacesIn(polygon.shape)) {
-        m_places.push_back({inside, FloorOf(polygon)});
+        m_places.push_back({inside, FloorOf(polygon), &polygon});
         m_index.Add(BoxAt(inside));
       }
     }
@@ -95,17 +95,21 @@ class Holdings {
     return !loop.floor || FloorOf(polygon) == *loop.floor || !m_floorsOfLines.contains(FloorOf(polygon));
   }
 
-  // Those of the loop's own floor.
+  // Those of the loop's own floor. A seed may have several places in it.
   size_t CountIn(const Loop& loop) const {
-    return std::ranges::count_if(m_index.Meeting(loop.shape.Bounds(), 0), [&](size_t i) {
-      return m_places[i].floor == loop.floor && Contains(loop.shape, m_places[i].inside);
-    });
+    std::set<const Feature*> found;
+    for (const size_t i : m_index.Meeting(loop.shape.Bounds(), 0)) {
+      const Place& place = m_places[i];
+      if (place.floor == loop.floor && Contains(loop.shape, place.inside)) found.insert(place.polygon);
+    }
+    return found.size();
   }
 
  private:
   struct Place {
     Vertex inside;
     int64_t floor;
+    const Feature* polygon;
   };
 
   std::set<int64_t> m_floorsOfLines;

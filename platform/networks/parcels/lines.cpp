@@ -36,8 +36,14 @@ std::vector<double> CutsOf(const Shape& line, const Shape& cutters, const PlaceI
   std::vector<double> cuts{0};
   std::vector<Position> positions;
   for (const Vertex& place : places) {
-    const std::optional<size_t> corner = corners.Nearest(place);
-    positions.push_back(Locate(line, corner ? corners.Places()[*corner] : place));
+    Position at = Locate(line, place);
+    for (const size_t corner : corners.Near(place)) {
+      const Position beside = Locate(line, corners.Places()[corner]);
+      if (beside.distance > tolerance) continue;
+      at = beside;
+      break;
+    }
+    positions.push_back(at);
   }
   std::ranges::sort(positions, {}, &Position::along);
   const double length = Length(line);

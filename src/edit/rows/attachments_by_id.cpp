@@ -119,7 +119,8 @@ void UpdateAttachments(const GraphicFeatureLayer& layer, std::span<const Attachm
   const Reach own = FindFilesInReach(layer, kUpdate, options, IdsOf(files, &Attachment::id), -1);
   EditEachAttachment(attachments, files.size(), options, outcome, [&](size_t input, EditResult* result) {
     const Attachment& file = files[input];
-    if (!Reaches(parents, file.parentId) || !Reaches(own, file.id)) {
+    const bool isParentOpen = file.parentId < 0 || Reaches(parents, file.parentId);
+    if (!isParentOpen || !Reaches(own, file.id)) {
       return RefuseFile(E_FAIL, EditErrorKind::NotAccessible, file.id, result);
     }
     const HRESULT updated = Guarded([&] {
