@@ -118,13 +118,25 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
   }
 }
 
-// The images' column would turn the text "007" into a number.
+// The images' column would turn the text "007" into a number. That of a renamed one is made later.
 void ChangeImages(SqliteConnection& connection, const ClassHistory& history, const String& name) {
   const HistoryColumn* column = history.FindColumn(name);
-  if (!column) return;
+  if (!column || !column->isKept) return;
   std::vector<String> tables{history.images};
   if (history.hasFirstRows) tables.push_back(FirstRowsOf(history.images));
-  for (const String& table : tables) schema::ChangeColumnType(connection, table, "c_" + column->name, column->affinity);
+  for (const String& table : tables) {
+    schema::ChangeColumnType(connection, table, "c_" + column->name, column->affinity);
+    // As the table has them now: to SQLite a number in a column of texts differs from its text.
+    connection.Execute(Format("UPDATE %1 SET %2 = %2 WHERE %2 IS NOT NULL", table, column->inImages));
+  }
+}
+
+// Rows are related by whole numbers and texts alone.
+bool IsKey(SqliteConnection& connection, const DatasetEntry& entry, const String& field) {
+  return QueryNumber(connection, R"(
+      SELECT count(*) FROM kelvo_relationship WHERE ?1 IN (dataset, origin, destination) AND ?2 COLLATE NOCASE IN
+        (origin_key, origin_foreign_key, destination_key, destination_foreign_key))",
+                     entry.id, field) != 0;
 }
 
 // Values of another kind would be read as null, or refused. A field of texts shows them all and stays one, and so does
@@ -144,8 +156,9 @@ void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
     declared.name = row.Text(0);
     schema::ReadColumnType(row.Text(1), &declared);
     schema::ReadColumnType(schema::ColumnType(info.fields[position]), &expected);
-    const Cell::Kind kind = CellKindOf(expected.type);
-    if (kind != Cell::Text && CellKindOf(declared.type) != kind) changed.Add(std::move(declared));
+    const Cell::Kind before = CellKindOf(expected.type), after = CellKindOf(declared.type);
+    if (before == Cell::Text || before == after) continue;
+    if (after == Cell::Text || !IsKey(connection, entry, declared.name)) changed.Add(std::move(declared));
   }
   for (const Field& field : changed) {
     connection.Execute(
@@ -269,15 +282,21 @@ void FollowChangedTables(HistoryState& state) {
     });
     batch.Flush();
   });
+  Publish(state, [&] { ForEachTable(state, [&](const DatasetEntry& entry) { FollowColumnNames(state, entry); }); });
+  // By the names that the fields have by now.
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {
-      FollowColumnNames(state, entry);
       FollowColumnTypes(state, entry);
       FollowShapes(connection, entry);
       FollowKey(connection, entry);
     });
   });
-  Publish(state, [&] { ForEachTable(state, [&](const DatasetEntry& entry) { FollowGlobalIds(state, entry); }); });
+  Publish(state, [&] {
+    ForEachTable(state, [&](const DatasetEntry& entry) {
+      FollowGlobalIds(state, entry);
+      schema::MendSpatialIndex(connection, entry);
+    });
+  });
 }
 
 CataloguePtr WithoutLostClaims(const CataloguePtr& catalogue) {

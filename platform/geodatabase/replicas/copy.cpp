@@ -38,15 +38,6 @@ std::vector<String> PutOffIndexes(SqliteConnection& connection, const DatasetEnt
   return definitions;
 }
 
-void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
-  const TableInfo& info = *entry.table;
-  connection.Execute(
-      Format("INSERT INTO %1 SELECT %2, ST_MinX(%3), ST_MaxX(%3), ST_MinY(%3), ST_MaxY(%3) FROM %4 "
-             "WHERE %3 NOT NULL AND NOT ST_IsEmpty(%3)",
-             QuoteName(entry.spatialIndex), QuoteName(info.fields[info.objectId].name),
-             QuoteName(info.fields[info.shape].name), QuoteName(entry.tableName)));
-}
-
 // Maps have no name for standard time all year but its distance from UTC.
 String NameOf(const DateZone& zone) {
   ComPtr<ITimeReference> named;
@@ -206,7 +197,7 @@ class Copier {
     if (share.kind == Share::Kind::Attachments && !m_options.returnAttachments) return;
     const std::vector<String> indexes = PutOffIndexes(connection, *copy);
     InsertRows(share, *copy);
-    if (!copy->spatialIndex.empty()) FillSpatialIndex(connection, *copy);
+    schema::FillSpatialIndex(connection, *copy);
     for (const String& definition : indexes) connection.Execute(definition);
     if (copy->table->globalId >= 0) schema::IndexField(connection, *copy, copy->table->globalId, true);
   }

@@ -158,6 +158,13 @@ class RowMapper::Mapping {
     Fail(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", subtype, m_fields[field].name));
   }
 
+  int32_t SubtypeBefore(IRow* stored) const {
+    const int field = m_info->subtypeField;
+    const Variant value = field >= 0 ? stored->GetValue(PositionIn(stored->GetFields(), field)) : Variant();
+    const std::optional<Variant> code = value.IsNothing() ? std::nullopt : FitValue(value, FieldType::Integer);
+    return code ? static_cast<int32_t>(code->Integer()) : m_info->defaultSubtype;
+  }
+
   [[noreturn]] void RefuseType(int field) const {
     Fail(E_FIELD_VALUE, Format("The value for the field '%s' does not fit its type.", m_fields[field].name));
   }
@@ -191,8 +198,8 @@ class RowMapper::Mapping {
     }
     const DomainPtr domain = m_info->DomainOf(field, subtype);
     // Another subtype may bring another domain, which the value then has to fit.
-    const auto keepsSubtype = [&] { return m_info->subtypeField < 0 || IsKept(m_info->subtypeField, stored); };
-    if (!domain || Allows(*domain, value) || (IsKept(field, stored) && keepsSubtype())) return;
+    const auto keepsDomain = [&] { return m_info->DomainOf(field, SubtypeBefore(stored)) == domain; };
+    if (!domain || Allows(*domain, value) || (IsKept(field, stored) && keepsDomain())) return;
     Fail(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
                                FirstChars(value.AsText(), 80), column.name, domain->name));
   }

@@ -36,7 +36,7 @@ struct DatasetEntry {
   int32_t srsId = 0;                   // for the header of stored shapes
   String geometryType;                 // as gpkg_geometry_columns has it: a "POLYGON" column takes no multipolygon
   bool optionalZ = false, optionalM = false;  // each shape has them or not
-  String spatialIndex;                        // the R-tree, or empty
+  String spatialIndex;                        // the R-tree that follows the table, or empty
   String fullTextIndex;  // FTS5 with the columns of TableInfo::fullText and the object id as rowid, or empty
   std::map<int, String> computedDefaults;  // by field: the SQL of a default that is no plain value
   std::vector<int32_t> controllers;        // the datasets whose kind observes its rows

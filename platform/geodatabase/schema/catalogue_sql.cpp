@@ -24,9 +24,12 @@ void FileReader::ReadNames() {
   m_knowsNames = true;
   for (SqliteStatement row(m_connection,
                            "SELECT type, name, tbl_name FROM sqlite_master "
-                           "WHERE type IN ('table', 'view') OR (type = 'trigger' AND name GLOB 'kelvo_*')");
+                           "WHERE type IN ('table', 'view') "
+                           "OR (type = 'trigger' AND (name GLOB 'kelvo_*' OR name LIKE 'rtree_%_insert'))");
        row.Next();) {
-    if (row.Text(0) == "trigger") {
+    if (row.Text(0) == "trigger" && !row.Text(1).starts_with("kelvo_")) {
+      m_treeTriggers.emplace(row.Text(1));
+    } else if (row.Text(0) == "trigger") {
       m_triggers[String(row.Text(2))].emplace_back(row.Text(1));
     } else {
       m_tables.emplace(row.Text(1), row.Text(0) == "view");
@@ -48,6 +51,13 @@ std::vector<String> FileReader::OurTriggers(std::string_view table) const {
   if (!m_knowsNames) return FindOurTriggers(m_connection, table);
   const auto found = m_triggers.find(table);
   return found == m_triggers.end() ? std::vector<String>() : found->second;
+}
+
+bool FileReader::FollowsTable(std::string_view tree) const {
+  const String trigger = String(tree) + "_insert";
+  if (m_knowsNames) return m_treeTriggers.contains(trigger);
+  return QueryNumber(m_connection, "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ? COLLATE NOCASE",
+                     trigger) != 0;
 }
 
 bool HasTable(SqliteConnection& connection, std::string_view name) {

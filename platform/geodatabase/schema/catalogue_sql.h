@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -31,6 +32,8 @@ class FileReader {
   bool IsView(std::string_view name) const;
   // The names of our triggers on a table.
   std::vector<String> OurTriggers(std::string_view table) const;
+  // Whether triggers keep the R-tree up to date. They go with a table that another program makes anew.
+  bool FollowsTable(std::string_view tree) const;
 
  private:
   SqliteConnection& m_connection;
@@ -38,6 +41,7 @@ class FileReader {
   bool m_knowsNames = false;
   std::map<String, bool, NoCaseLess> m_tables;  // true: a view
   std::map<String, std::vector<String>, NoCaseLess> m_triggers;
+  std::set<String, NoCaseLess> m_treeTriggers;
 };
 
 // A table or a view, case ignored.

@@ -48,6 +48,14 @@ constexpr const char* kListsOfTables[] = {"gpkg_data_columns", "gpkg_metadata_re
 
 String SpatialIndexName(std::string_view table, std::string_view shape) { return Format("rtree_%s_%s", table, shape); }
 
+// The R-tree, also one that does not follow the table. Empty for none.
+String TreeOf(SqliteConnection& connection, const DatasetEntry& entry) {
+  const TableInfo& info = *entry.table;
+  if (info.shape < 0 || info.objectId < 0) return {};
+  String name = SpatialIndexName(entry.tableName, info.fields[info.shape].name);
+  return IsTable(connection, name) ? name : String();
+}
+
 template <class... Names>
 void CreateListedTriggers(SqliteConnection& connection, const String& table, const String& prefix,
                           std::span<const TriggerRow> triggers, const Names&... names) {
@@ -253,28 +261,49 @@ void AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present
   CreateFullTextIndex(connection, present.tableName, plan);
 }
 
+void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
+  const TableInfo& info = *entry.table;
+  const String tree = TreeOf(connection, entry);
+  if (tree.empty()) return;
+  connection.Execute(
+      Format("INSERT INTO %1 SELECT %2, ST_MinX(%3), ST_MaxX(%3), ST_MinY(%3), ST_MaxY(%3) FROM %4 "
+             "WHERE %3 NOT NULL AND NOT ST_IsEmpty(%3)",
+             QuoteName(tree), QuoteName(info.fields[info.objectId].name), QuoteName(info.fields[info.shape].name),
+             QuoteName(entry.tableName)));
+}
+
+void MendSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
+  const TableInfo& info = *entry.table;
+  const String tree = entry.spatialIndex.empty() ? TreeOf(connection, entry) : "";
+  if (tree.empty()) return;
+  for (const TriggerRow& trigger : kSpatialTriggers) DropTrigger(connection, tree + "_" + trigger.suffix);
+  CreateSpatialTriggers(connection, entry.tableName, tree, info.fields[info.shape].name,
+                        info.fields[info.objectId].name);
+  connection.Execute("DELETE FROM " + QuoteName(tree));
+  FillSpatialIndex(connection, entry);
+}
+
 void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
   DropFullTextIndex(connection, entry);
+  const String tree = TreeOf(connection, entry);
   connection.Execute((entry.isView ? "DROP VIEW " : "DROP TABLE ") + QuoteName(entry.tableName));
-  if (!entry.spatialIndex.empty()) {
-    connection.Execute("DROP TABLE " + QuoteName(entry.spatialIndex));
-  }
+  if (!tree.empty()) connection.Execute("DROP TABLE " + QuoteName(tree));
   LeaveLists(connection, entry.tableName);
 }
 
 void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name) {
   const String &table = entry.tableName, &before = entry.table->fields[entry.table->shape].name;
-  const String index = SpatialIndexName(table, name);
-  if (!entry.spatialIndex.empty()) {
+  const String index = SpatialIndexName(table, name), tree = TreeOf(connection, entry);
+  if (!tree.empty()) {
     // Other programs' versions of them may have other names than ours.
     std::vector<String> triggers;
     for (SqliteStatement row(connection, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND instr(name, ?) = 1",
-                             entry.spatialIndex + "_");
+                             tree + "_");
          row.Next();) {
       triggers.emplace_back(row.Text(0));
     }
     for (const String& trigger : triggers) DropTrigger(connection, trigger);
-    connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(entry.spatialIndex), QuoteName(index)));
+    connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(tree), QuoteName(index)));
   }
   connection.Execute(
       Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(table), QuoteName(before), QuoteName(name)));

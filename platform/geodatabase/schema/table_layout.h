@@ -25,6 +25,10 @@ void AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present
 void FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // Also brings the full-text index up to date. MendDefinition comes next.
 void AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+// If there is one.
+void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);
+// When another program has made the table anew, and its R-tree no longer follows it.
+void MendSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);
 void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
 // With its spatial index and its rows in GeoPackage's tables.
 void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
