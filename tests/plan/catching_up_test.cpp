@@ -255,25 +255,32 @@ lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("siz
   EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", after), "size"), ElementsAre("No. 3", "007"));
 }
 
-TEST(CatchingUp, ANewTypeAloneIsNoEditOfTheRows) {
-  const PlannedGeodatabase data(kTown);
-  for (int size : {3, 4}) Insert(data.Open("lots"), {{"size", size}, {"shape", Box(size, 0, size + 1, 1)}});
-  const auto images = [&] {
-    String counts;
-    for (const String& table :
-         data.Sql("SELECT name FROM sqlite_master WHERE type = 'table' AND name GLOB 'kelvo_h[0-9]*'"))
-      counts += data.Sql("SELECT count(*) FROM " + table).at(0) + " ";
-    return counts;
-  };
-  const String before = images();
-  const String made = data.Sql("SELECT sql FROM sqlite_master WHERE name = 'lots'").at(0);
-  data.Sql(Replace(Replace(made, "\"lots\"", "anew"), "\"size\" MEDIUMINT", "size TEXT"));
-  for (const char* sql : {"INSERT INTO anew SELECT * FROM lots", "DROP TABLE lots", "ALTER TABLE anew RENAME TO lots"})
-    data.Sql(sql);
-  data->Refresh();
-  EXPECT_THAT(Rows(data.Open("lots"), "size"), ElementsAre("3", "4"));
-  EXPECT_EQ(images(), before);
-  EXPECT_EQ(Soundness(data), "ok");
+TEST(CatchingUp, ATableMadeAnewIsSearchedInFullAndItsRowsCountAsUnchanged) {
+  // In the second case the triggers go along with the former table.
+  for (const char* leave : {"DROP TABLE lots", "ALTER TABLE lots RENAME TO former"}) {
+    SCOPED_TRACE(leave);
+    const PlannedGeodatabase data(kTown);
+    for (int size : {3, 4}) Insert(data.Open("lots"), {{"size", size}, {"shape", Box(size, 0, size + 1, 1)}});
+    const auto images = [&] {
+      String counts;
+      for (const String& table :
+           data.Sql("SELECT name FROM sqlite_master WHERE type = 'table' AND name GLOB 'kelvo_h[0-9]*'"))
+        counts += data.Sql("SELECT count(*) FROM " + table).at(0) + " ";
+      return counts;
+    };
+    const String before = images();
+    const String made = data.Sql("SELECT sql FROM sqlite_master WHERE name = 'lots'").at(0);
+    data.Sql(Replace(Replace(made, "\"lots\"", "anew"), "\"size\" MEDIUMINT", "size TEXT"));
+    for (const char* sql : {"INSERT INTO anew SELECT * FROM lots", leave, "ALTER TABLE anew RENAME TO lots"})
+      data.Sql(sql);
+    data->Refresh();
+    const auto lots = data.Open("lots");
+    EXPECT_THAT(Rows(lots, "size"), ElementsAre("3", "4"));
+    EXPECT_EQ(images(), before);
+    Insert(lots, {{"size", "5"}, {"shape", Box(5, 0, 6, 1)}});
+    EXPECT_THAT(data.Sql("SELECT count(*) FROM rtree_lots_shape"), ElementsAre("3"));
+    EXPECT_EQ(Soundness(data), "ok");
+  }
 }
 
 TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {

@@ -292,10 +292,9 @@ void FollowChangedTables(HistoryState& state) {
     });
   });
   Publish(state, [&] {
-    ForEachTable(state, [&](const DatasetEntry& entry) {
-      FollowGlobalIds(state, entry);
-      schema::MendSpatialIndex(connection, entry);
-    });
+    ForEachTable(state, [&](const DatasetEntry& entry) { FollowGlobalIds(state, entry); });
+    // By itself, since neither may undo the other.
+    ForEachTable(state, [&](const DatasetEntry& entry) { schema::MendSpatialIndex(connection, entry); });
   });
 }
 

@@ -28,7 +28,7 @@ void FileReader::ReadNames() {
                            "OR (type = 'trigger' AND (name GLOB 'kelvo_*' OR name LIKE 'rtree_%_insert'))");
        row.Next();) {
     if (row.Text(0) == "trigger" && !row.Text(1).starts_with("kelvo_")) {
-      m_treeTriggers.emplace(row.Text(1));
+      m_treeTriggers.emplace(row.Text(1), row.Text(2));
     } else if (row.Text(0) == "trigger") {
       m_triggers[String(row.Text(2))].emplace_back(row.Text(1));
     } else {
@@ -53,11 +53,16 @@ std::vector<String> FileReader::OurTriggers(std::string_view table) const {
   return found == m_triggers.end() ? std::vector<String>() : found->second;
 }
 
-bool FileReader::FollowsTable(std::string_view tree) const {
+bool FileReader::FollowsTable(std::string_view tree, std::string_view table) const {
   const String trigger = String(tree) + "_insert";
-  if (m_knowsNames) return m_treeTriggers.contains(trigger);
-  return QueryNumber(m_connection, "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ? COLLATE NOCASE",
-                     trigger) != 0;
+  if (m_knowsNames) {
+    const auto found = m_treeTriggers.find(trigger);
+    return found != m_treeTriggers.end() && EqualNoCase(found->second, table);
+  }
+  return QueryNumber(m_connection,
+                     "SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ? COLLATE NOCASE "
+                     "AND tbl_name = ? COLLATE NOCASE",
+                     trigger, table) != 0;
 }
 
 bool HasTable(SqliteConnection& connection, std::string_view name) {

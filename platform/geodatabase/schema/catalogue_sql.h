@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <set>
 #include <string_view>
 #include <vector>
 
@@ -32,8 +31,9 @@ class FileReader {
   bool IsView(std::string_view name) const;
   // The names of our triggers on a table.
   std::vector<String> OurTriggers(std::string_view table) const;
-  // Whether triggers keep the R-tree up to date. They go with a table that another program makes anew.
-  bool FollowsTable(std::string_view tree) const;
+  // Whether triggers on the table keep the R-tree up to date. Those of one that another program has made anew are gone,
+  // or on the former one.
+  bool FollowsTable(std::string_view tree, std::string_view table) const;
 
  private:
   SqliteConnection& m_connection;
@@ -41,7 +41,7 @@ class FileReader {
   bool m_knowsNames = false;
   std::map<String, bool, NoCaseLess> m_tables;  // true: a view
   std::map<String, std::vector<String>, NoCaseLess> m_triggers;
-  std::set<String, NoCaseLess> m_treeTriggers;
+  std::map<String, String, NoCaseLess> m_treeTriggers;  // the table of each
 };
 
 // A table or a view, case ignored.

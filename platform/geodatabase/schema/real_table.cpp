@@ -141,7 +141,8 @@ void ReadShapeColumn(FileReader& file, DatasetEntry* entry, TableInfo* info) {
     entry->geometryType = ToUpper(row->Text(1));
     entry->srsId = static_cast<int32_t>(row->Integer(2));
     const String tree = "rtree_" + entry->tableName + "_" + field.name;
-    if (info->objectId >= 0 && file.HasTable(tree) && file.FollowsTable(tree)) entry->spatialIndex = tree;
+    if (info->objectId >= 0 && file.HasTable(tree) && file.FollowsTable(tree, entry->tableName))
+      entry->spatialIndex = tree;
   }
 }
 

@@ -99,10 +99,25 @@ void CreateSpatialTriggers(SqliteConnection& connection, const String& table, co
   CreateListedTriggers(connection, table, index, kSpatialTriggers, QuoteName(table), shape, key, tree, enter);
 }
 
+// Other programs' versions of them may have other names than ours, and may be on another table by now.
+void DropTriggersOf(SqliteConnection& connection, const String& tree) {
+  std::vector<String> triggers;
+  for (SqliteStatement row(connection, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND instr(name, ?) = 1",
+                           tree + "_");
+       row.Next();) {
+    triggers.emplace_back(row.Text(0));
+  }
+  for (const String& trigger : triggers) DropTrigger(connection, trigger);
+}
+
+void CreateTree(SqliteConnection& connection, const String& name) {
+  connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)");
+}
+
 void CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
   const String& column = plan.fields[plan.shape].name;
   const String name = SpatialIndexName(plan.name, column);
-  connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)");
+  CreateTree(connection, name);
   CreateSpatialTriggers(connection, plan.name, name, column, plan.fields[plan.objectId].name);
   connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
@@ -276,10 +291,12 @@ void MendSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
   const String tree = entry.spatialIndex.empty() ? TreeOf(connection, entry) : "";
   if (tree.empty()) return;
-  for (const TriggerRow& trigger : kSpatialTriggers) DropTrigger(connection, tree + "_" + trigger.suffix);
+  DropTriggersOf(connection, tree);
+  // Quicker than to empty it, and a damaged one is mended too.
+  connection.Execute("DROP TABLE " + QuoteName(tree));
+  CreateTree(connection, tree);
   CreateSpatialTriggers(connection, entry.tableName, tree, info.fields[info.shape].name,
                         info.fields[info.objectId].name);
-  connection.Execute("DELETE FROM " + QuoteName(tree));
   FillSpatialIndex(connection, entry);
 }
 
@@ -295,14 +312,9 @@ void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, 
   const String &table = entry.tableName, &before = entry.table->fields[entry.table->shape].name;
   const String index = SpatialIndexName(table, name), tree = TreeOf(connection, entry);
   if (!tree.empty()) {
-    // Other programs' versions of them may have other names than ours.
-    std::vector<String> triggers;
-    for (SqliteStatement row(connection, "SELECT name FROM sqlite_master WHERE type = 'trigger' AND instr(name, ?) = 1",
-                             tree + "_");
-         row.Next();) {
-      triggers.emplace_back(row.Text(0));
-    }
-    for (const String& trigger : triggers) DropTrigger(connection, trigger);
+    DropTriggersOf(connection, tree);
+    // Of a table that was dropped without it.
+    connection.Execute("DROP TABLE IF EXISTS " + QuoteName(index));
     connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(tree), QuoteName(index)));
   }
   connection.Execute(
