@@ -182,8 +182,7 @@ class RowMapper::Mapping {
   // Other programs heed neither lengths nor domains. A client that sends such a value back has not changed it.
   bool IsKept(int field, IRow* stored) const {
     const auto fitting = [&](const Variant& value) { return FitValue(value, m_fields[field].type); };
-    return stored && (!m_given[field] ||
-                      fitting(stored->GetValue(PositionIn(stored->GetFields(), field))) == fitting(*m_given[field]));
+    return stored && fitting(stored->GetValue(PositionIn(stored->GetFields(), field))) == fitting(*m_given[field]);
   }
 
   void CheckValue(int field, const Variant& value, int32_t subtype, IRow* stored) {

@@ -33,9 +33,8 @@ void WriteConstraint(SqliteConnection& connection, const Domain& domain) {
           ? SpellRangeEnds(
                 connection,
                 "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, min, min_is_inclusive, "
-                "max, "
-                "max_is_inclusive, description) SELECT ?, 'range', coalesce(low, -9e999), 1, coalesce(high, 9e999), 1, "
-                "description FROM kelvo_domain WHERE name = ?")
+                "max, max_is_inclusive, description) SELECT ?, 'range', coalesce(low, -9e999), 1, "
+                "coalesce(high, 9e999), 1, description FROM kelvo_domain WHERE name = ?")
           : "INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, value, description) "
             "SELECT ?, 'enum', code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position",
       name, domain.name);
