@@ -11,6 +11,7 @@
 // of a file both in the file and outside of it, under a name that it has made up for that.
 namespace kelvo {
 
+class ITable;
 class IWorkspace;
 
 // By the names of the servers.
@@ -22,5 +23,7 @@ bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
 bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
 // Whether the moment lies in such a gap.
 bool IsInGap(IWorkspace* workspace, Moment moment);
+// Whether the table's version had changes at that moment which were undone later: nobody knows them any more.
+bool IsUndone(ITable* table, Moment moment);
 
 }  // namespace kelvo

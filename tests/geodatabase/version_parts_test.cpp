@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/dataset.h"
+#include "geodatabase/row_lineage.h"
 #include "version_helpers.h"
 
 namespace kelvo::test {
@@ -83,6 +84,17 @@ TEST_F(Parts, ThatTheVersionAddedBringBackTheWholesThatDefaultDeleted) {
   EXPECT_THAT(Rows(found, "name"), ElementsAre("last", "low"));
   plan->Post("");
   EXPECT_EQ(Content(main), "1,2 / 1 / 2");
+}
+
+TEST_F(Parts, BringBackAPostedWholeWhoseAncestorIsWhatWasPosted) {
+  Insert(planned.houses, {{"street", 1}, {"name", "posted"}});
+  plan->Post("");
+  Insert(planned.rooms, {{"house", 2}});
+  Delete(main.houses, 2);
+  EXPECT_TRUE(plan.Reconcile());
+  EXPECT_THAT(Conflicts(), ElementsAre("houses 2 kept"));
+  const ComPtr<ITable> ancestor = TableAt(main.houses, "", GetCommonMoment(planned.houses, 2).value_or(0));
+  EXPECT_EQ(ValueOf(ancestor, 2, "name").AsText(), "posted");
 }
 
 TEST_F(Parts, ThatTheVersionAddedToAWholeThatItHadDeletedMakeNoConflict) {

@@ -246,5 +246,35 @@ TEST(ExtractChanges, ReadsTheVersionThatIsNamed) {
   EXPECT_GE(AskIds(service, inDraft).status, 400);
 }
 
+TEST(ExtractChanges, RefusesClientsThatKnowWhatTheVersionHasUndone) {
+  const WellField data;
+  const ComPtr<IVersion> version = query<IVersion>(data.Get())->CreateVersion({"draft", 0});
+  version->SetAccess(static_cast<int32_t>(VersionAccess::Public));
+  const auto session = query<IBranchSessions>(version);
+  session->Start(NewGuid());
+  session->StartSessionEditing();
+  const ComPtr<ITable> wells = query<IWorkspace>(version)->OpenTable("wells");
+  OfflineService service(data);
+  const auto changesSince = [&](Moment generation) {
+    return AskIds(service, Format(R"("layers": [0], "gdbVersion": "draft", "serverGens": [%d])", generation));
+  };
+  Update(wells, 1, {{"a", 7}});
+  const Moment kept = data->GetMoment();
+  Delete(wells, 1);
+  const Moment lost = data->GetMoment();
+  EXPECT_EQ(changesSince(lost).At("edits/0/objectIds/updates"), "[]");
+  session->UndoTo(kept);
+  EXPECT_EQ(changesSince(kept).At("edits/0/objectIds/updates"), "[]");
+  const Answer refused = changesSince(lost);
+  EXPECT_EQ(refused.status, 400);
+  EXPECT_THAT(refused.Error(), HasSubstr("were undone in the version. Query layer 0 anew."));
+
+  const Moment after = data->GetMoment();
+  session->StopSessionEditing(false);
+  EXPECT_EQ(changesSince(after).status, 400) << "it knew the update, which is gone too";
+  EXPECT_EQ(changesSince(data->GetMoment()).At("edits/0/objectIds/updates"), "[]");
+  EXPECT_EQ(AskIds(service, Format(R"("serverGens": [%d])", lost)).status, 200) << "DEFAULT has lost nothing";
+}
+
 }  // namespace
 }  // namespace kelvo::test

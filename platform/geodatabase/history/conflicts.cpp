@@ -118,7 +118,7 @@ std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId) {
   SqliteStatement row(store.Connection(),
                       history->Sql(R"(
       SELECT coalesce(
-        (SELECT h_base FROM $H WHERE fid = ?3 AND h_version = ?1 AND h_to = found AND h_from < found AND h_own),
+        (SELECT h_base FROM $H WHERE fid = ?3 AND h_version = ?1 AND h_to = found AND h_from < found),
         (SELECT moment FROM kelvo_ancestor WHERE version = ?1 AND since < found ORDER BY since DESC LIMIT 1))
       FROM kelvo_conflict)") +
                           kOfLastReconcile + " AND class = ?2 AND fid = ?3",

@@ -8,6 +8,7 @@
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/version_table.h"
+#include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/store/class_edits.h"
 
 namespace kelvo::history {
@@ -80,9 +81,35 @@ void SetLock(SqliteConnection& connection, std::string_view guid, int32_t lock, 
                      editStart, guid);
 }
 
+// The first change of the version after `moment`; 0 for none.
+Moment FirstChangeAfter(HistoryState& state, int64_t version, Moment moment) {
+  SqliteConnection& connection = state.store.Connection();
+  String changes = "SELECT since AS at FROM kelvo_ancestor WHERE version = ?1 AND since > ?2";
+  for (const ClassHistoryPtr& history : state.VersionedClasses()) {
+    changes += history->Sql(R"(
+        UNION ALL SELECT min(h_from) FROM $H WHERE h_version = ?1 AND h_from > ?2
+        UNION ALL SELECT min(h_to) FROM $H WHERE h_version = ?1 AND h_to > ?2 AND h_to < $LIVE)");
+  }
+  return QueryNumber(connection, "SELECT min(at) FROM (" + changes + ")", version, moment);
+}
+
+// What the version was like in between cannot be told any more. A gap is without its end.
+void NoteUndone(HistoryState& state, int64_t version, Moment since) {
+  SqliteConnection& connection = state.store.Connection();
+  if (!schema::HasTable(connection, "kelvo_undone")) {
+    connection.Execute(
+        "CREATE TABLE kelvo_undone(version INTEGER, since INTEGER, until INTEGER NOT NULL, "
+        "PRIMARY KEY(version, since)) WITHOUT ROWID");
+    state.store.NoteSchemaChange();
+  }
+  connection.Execute("DELETE FROM kelvo_undone WHERE version = ? AND since >= ?", version, since);
+  connection.Execute("INSERT INTO kelvo_undone VALUES (?, ?, ?)", version, since, state.LastMoment());
+}
+
 // Images that began later go, and those that they ended live again; reconciles are taken back likewise.
 void Undo(HistoryState& state, int64_t version, Moment moment) {
   SqliteConnection& connection = state.store.Connection();
+  if (const Moment first = FirstChangeAfter(state, version, moment); first > 0) NoteUndone(state, version, first);
   state.written.insert(version);
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     int64_t changes = DeleteImages(connection, *history, version, moment);
@@ -185,6 +212,12 @@ void UndoSessionTo(HistoryState& state, int64_t version, Moment moment) {
   const Session session = JoinedSession(state, version);
   if (session.lock != kWriteLock) Fail(E_SESSION_NOT_EDITING, "The session is not editing.");
   if (moment > 0) Undo(state, version, std::max(moment, session.editStart));
+}
+
+bool IsUndone(SqliteConnection& connection, int64_t version, Moment moment) {
+  return schema::HasTable(connection, "kelvo_undone") &&
+         QueryNumber(connection, "SELECT 1 FROM kelvo_undone WHERE version = ?1 AND since <= ?2 AND until > ?2",
+                     version, moment) != 0;
 }
 
 Moment LastSessionEdit(HistoryState& state, int64_t version) {

@@ -35,6 +35,8 @@ void StopSession(HistoryState& state, int64_t version);
 Moment StartEditing(HistoryState& state, int64_t version);
 void StopEditing(HistoryState& state, int64_t version, bool save);
 void UndoSessionTo(HistoryState& state, int64_t version, Moment moment);
+// Whether the version had changes at that moment which were undone later.
+bool IsUndone(SqliteConnection& connection, int64_t version, Moment moment);
 // The moment of its last edit; 0 when there is none since its start, the last reconcile or the last post.
 Moment LastSessionEdit(HistoryState& state, int64_t version);
 

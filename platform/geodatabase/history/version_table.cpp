@@ -7,6 +7,7 @@
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/sessions.h"
+#include "geodatabase/schema/catalogue_sql.h"
 
 namespace kelvo {
 
@@ -192,7 +193,8 @@ void DeleteVersion(HistoryState& state, const VersionInfo& version) {
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     DeleteImages(connection, *history, version.id, 0);
   }
-  for (const char* table : {"kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
+  for (const char* table : {"kelvo_ancestor", "kelvo_session", "kelvo_conflict", "kelvo_undone"}) {
+    if (!schema::HasTable(connection, table)) continue;
     connection.Execute(Fill("DELETE FROM $table WHERE version = ?", {{"table", table}}), version.id);
   }
   connection.Execute("DELETE FROM kelvo_version WHERE id = ?", version.id);

@@ -2,8 +2,10 @@
 
 #include "base/deadline.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/sessions.h"
 #include "geodatabase/replicas/registry.h"
 #include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/table.h"
 
 namespace kelvo {
 
@@ -77,6 +79,11 @@ bool IsInGap(IWorkspace* workspace, Moment moment) {
   if (!workspace || !schema::HasTable(workspace->GetStore().Connection(), "kelvo_gap")) return false;
   return QueryNumber(workspace->GetStore().Connection(), "SELECT 1 FROM kelvo_gap WHERE ?1 > since AND ?1 < until",
                      moment) != 0;
+}
+
+bool IsUndone(ITable* table, Moment moment) {
+  const int64_t version = VersionOfRows(*table->Info(), table->Owner().State());
+  return version != 0 && history::IsUndone(table->GetStore().Connection(), version, moment);
 }
 
 }  // namespace kelvo

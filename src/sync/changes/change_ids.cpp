@@ -57,7 +57,7 @@ void CheckCompareFields(const GraphicOrvane& service, std::span<const LayerGener
 ChangedIds GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
                          const LayerGenerationRange& range) {
   constexpr char kMethod[] = "GraphicOrvane::GetChangesIds";
-  const PreparedQuery prepared = PrepareChanges(layer, parameters, nullptr);
+  const PreparedQuery prepared = PrepareChanges(layer, parameters, range, nullptr);
   DifferenceRequest request{.from = range.fromGen,
                             .to = range.toGen,
                             .filter = prepared.isRestricted ? prepared.filter.Get() : nullptr,

@@ -78,8 +78,8 @@ class ChangesWriter {
 
   void WriteLayer(const LayerGenerationRange& range) {
     const GraphicFeatureLayer& layer = *m_service.layers.GetLayer(range.layerId);
-    const PreparedQuery query =
-        PrepareChanges(layer, m_parameters, m_parameters.outSR ? m_parameters.outSR : m_service.info.spatialReference);
+    const PreparedQuery query = PrepareChanges(
+        layer, m_parameters, range, m_parameters.outSR ? m_parameters.outSR : m_service.info.spatialReference);
     m_writer.StartObject();
     m_writer.Write(c_id, layer.id);
     Logged([&] { WriteFeatures(layer, query, range); }, kMethod,

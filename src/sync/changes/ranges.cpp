@@ -49,12 +49,18 @@ std::vector<LayerGenerationRange> SettleRanges(const GraphicOrvane& service, std
 }
 
 PreparedQuery PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
-                             ISpatialReference* outputReference) {
+                             const LayerGenerationRange& range, ISpatialReference* outputReference) {
   LayerQuery query;
   query.gdbVersion = parameters.gdbVersion;
   query.userName = CurrentCaller().user;
   query.filter.outputReference = outputReference;
-  return PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true});
+  PreparedQuery prepared = PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true});
+  if (IsUndone(prepared.table, range.fromGen)) {
+    Fail(RefuseRequest(E_HISTORY_MISSING,
+                       Format("Edits that the generation %d knows were undone in the version. Query layer %d anew.",
+                              range.fromGen, layer.id)));
+  }
+  return prepared;
 }
 
 void WriteLayerServerGens(std::span<const LayerGenerationRange> ranges, JSONWriter& writer) {

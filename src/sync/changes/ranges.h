@@ -25,9 +25,9 @@ struct LayerGenerationRange {
 // "no changes" would have the client skip them for ever.
 std::vector<LayerGenerationRange> SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange> ranges);
 
-// The layer in the request's version, with the filter of any query.
+// The layer in the request's version, with the filter of any query. Refuses a range that this version cannot tell.
 PreparedQuery PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
-                             ISpatialReference* outputReference);
+                             const LayerGenerationRange& range, ISpatialReference* outputReference);
 
 // "layerServerGens": where each layer's next range begins.
 void WriteLayerServerGens(std::span<const LayerGenerationRange> ranges, JSONWriter& writer);
