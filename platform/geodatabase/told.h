@@ -23,7 +23,8 @@ bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
 bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
 // Whether the moment lies in such a gap.
 bool IsInGap(IWorkspace* workspace, Moment moment);
-// Whether the table's version had changes at that moment which were undone later: nobody knows them any more.
-bool IsUndone(ITable* table, Moment moment);
+// Whether the past of the table's version has changed later, by an undo or an edit that continued an earlier one: who
+// was told that moment knows other rows.
+bool IsRewritten(ITable* table, Moment moment);
 
 }  // namespace kelvo

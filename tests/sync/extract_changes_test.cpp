@@ -246,7 +246,7 @@ TEST(ExtractChanges, ReadsTheVersionThatIsNamed) {
   EXPECT_GE(AskIds(service, inDraft).status, 400);
 }
 
-TEST(ExtractChanges, RefusesClientsThatKnowWhatTheVersionHasUndone) {
+TEST(ExtractChanges, RefusesClientsWhoseVersionHasAnotherPastByNow) {
   const WellField data;
   const ComPtr<IVersion> version = query<IVersion>(data.Get())->CreateVersion({"draft", 0});
   version->SetAccess(static_cast<int32_t>(VersionAccess::Public));
@@ -267,7 +267,18 @@ TEST(ExtractChanges, RefusesClientsThatKnowWhatTheVersionHasUndone) {
   EXPECT_EQ(changesSince(kept).At("edits/0/objectIds/updates"), "[]");
   const Answer refused = changesSince(lost);
   EXPECT_EQ(refused.status, 400);
-  EXPECT_THAT(refused.Error(), HasSubstr("were undone in the version. Query layer 0 anew."));
+  EXPECT_THAT(refused.Error(), HasSubstr("Query layer 0 anew."));
+
+  const Moment before = data->GetMoment();
+  EditGuard guard(query<IWorkspace>(version));
+  session->ContinueOperation();
+  guard.Start();
+  const auto operation = query<IUnitOfWork>(version);
+  operation->StartOperation();
+  Delete(wells, 2);
+  operation->StopOperation();
+  guard.Commit();
+  EXPECT_EQ(changesSince(before).status, 400) << "the edit carries an earlier moment";
 
   const Moment after = data->GetMoment();
   session->StopSessionEditing(false);

@@ -111,6 +111,8 @@ void HistoryStore::OperationUndone() noexcept {
 }
 
 void HistoryStore::FinishUnit() {
+  if (const auto& held = m_state->held; held && m_state->written.contains(held->branch))
+    NoteRewritten(*m_state, held->branch, held->moment);
   // A continued operation carries an old moment; the last edit of its classes must not go back to that.
   m_state->held.reset();
   if (!m_store.GetCatalogue()->isOurs) return;

@@ -93,23 +93,10 @@ Moment FirstChangeAfter(HistoryState& state, int64_t version, Moment moment) {
   return QueryNumber(connection, "SELECT min(at) FROM (" + changes + ")", version, moment);
 }
 
-// What the version was like in between cannot be told any more. A gap is without its end.
-void NoteUndone(HistoryState& state, int64_t version, Moment since) {
-  SqliteConnection& connection = state.store.Connection();
-  if (!schema::HasTable(connection, "kelvo_undone")) {
-    connection.Execute(
-        "CREATE TABLE kelvo_undone(version INTEGER, since INTEGER, until INTEGER NOT NULL, "
-        "PRIMARY KEY(version, since)) WITHOUT ROWID");
-    state.store.NoteSchemaChange();
-  }
-  connection.Execute("DELETE FROM kelvo_undone WHERE version = ? AND since >= ?", version, since);
-  connection.Execute("INSERT INTO kelvo_undone VALUES (?, ?, ?)", version, since, state.LastMoment());
-}
-
 // Images that began later go, and those that they ended live again; reconciles are taken back likewise.
 void Undo(HistoryState& state, int64_t version, Moment moment) {
   SqliteConnection& connection = state.store.Connection();
-  if (const Moment first = FirstChangeAfter(state, version, moment); first > 0) NoteUndone(state, version, first);
+  if (const Moment first = FirstChangeAfter(state, version, moment); first > 0) NoteRewritten(state, version, first);
   state.written.insert(version);
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     int64_t changes = DeleteImages(connection, *history, version, moment);
@@ -214,9 +201,21 @@ void UndoSessionTo(HistoryState& state, int64_t version, Moment moment) {
   if (moment > 0) Undo(state, version, std::max(moment, session.editStart));
 }
 
-bool IsUndone(SqliteConnection& connection, int64_t version, Moment moment) {
-  return schema::HasTable(connection, "kelvo_undone") &&
-         QueryNumber(connection, "SELECT 1 FROM kelvo_undone WHERE version = ?1 AND since <= ?2 AND until > ?2",
+void NoteRewritten(HistoryState& state, int64_t version, Moment since) {
+  SqliteConnection& connection = state.store.Connection();
+  if (!schema::HasTable(connection, "kelvo_rewritten")) {
+    connection.Execute(
+        "CREATE TABLE kelvo_rewritten(version INTEGER, since INTEGER, until INTEGER NOT NULL, "
+        "PRIMARY KEY(version, since)) WITHOUT ROWID");
+    state.store.NoteSchemaChange();
+  }
+  connection.Execute("DELETE FROM kelvo_rewritten WHERE version = ? AND since >= ?", version, since);
+  connection.Execute("INSERT INTO kelvo_rewritten VALUES (?, ?, ?)", version, since, state.LastMoment());
+}
+
+bool IsRewritten(SqliteConnection& connection, int64_t version, Moment moment) {
+  return schema::HasTable(connection, "kelvo_rewritten") &&
+         QueryNumber(connection, "SELECT 1 FROM kelvo_rewritten WHERE version = ?1 AND since <= ?2 AND until > ?2",
                      version, moment) != 0;
 }
 

@@ -35,8 +35,11 @@ void StopSession(HistoryState& state, int64_t version);
 Moment StartEditing(HistoryState& state, int64_t version);
 void StopEditing(HistoryState& state, int64_t version, bool save);
 void UndoSessionTo(HistoryState& state, int64_t version, Moment moment);
-// Whether the version had changes at that moment which were undone later.
-bool IsUndone(SqliteConnection& connection, int64_t version, Moment moment);
+// An undo, and an edit that carries the moment of an earlier one, change the past of a version: what it was like from
+// `since` until now cannot be told any more.
+void NoteRewritten(HistoryState& state, int64_t version, Moment since);
+// Whether the version's state at that moment has changed later.
+bool IsRewritten(SqliteConnection& connection, int64_t version, Moment moment);
 // The moment of its last edit; 0 when there is none since its start, the last reconcile or the last post.
 Moment LastSessionEdit(HistoryState& state, int64_t version);
 

@@ -193,7 +193,7 @@ void DeleteVersion(HistoryState& state, const VersionInfo& version) {
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     DeleteImages(connection, *history, version.id, 0);
   }
-  for (const char* table : {"kelvo_ancestor", "kelvo_session", "kelvo_conflict", "kelvo_undone"}) {
+  for (const char* table : {"kelvo_ancestor", "kelvo_session", "kelvo_conflict", "kelvo_rewritten"}) {
     if (!schema::HasTable(connection, table)) continue;
     connection.Execute(Fill("DELETE FROM $table WHERE version = ?", {{"table", table}}), version.id);
   }

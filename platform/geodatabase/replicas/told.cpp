@@ -81,9 +81,9 @@ bool IsInGap(IWorkspace* workspace, Moment moment) {
                      moment) != 0;
 }
 
-bool IsUndone(ITable* table, Moment moment) {
+bool IsRewritten(ITable* table, Moment moment) {
   const int64_t version = VersionOfRows(*table->Info(), table->Owner().State());
-  return version != 0 && history::IsUndone(table->GetStore().Connection(), version, moment);
+  return version != 0 && history::IsRewritten(table->GetStore().Connection(), version, moment);
 }
 
 }  // namespace kelvo

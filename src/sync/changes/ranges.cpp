@@ -55,10 +55,11 @@ PreparedQuery PrepareChanges(const GraphicFeatureLayer& layer, const ZRNSyncREST
   query.userName = CurrentCaller().user;
   query.filter.outputReference = outputReference;
   PreparedQuery prepared = PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true});
-  if (IsUndone(prepared.table, range.fromGen)) {
-    Fail(RefuseRequest(E_HISTORY_MISSING,
-                       Format("Edits that the generation %d knows were undone in the version. Query layer %d anew.",
-                              range.fromGen, layer.id)));
+  if (IsRewritten(prepared.table, range.fromGen)) {
+    Fail(RefuseRequest(
+        E_HISTORY_MISSING,
+        Format("The version has undone or continued edits that the generation %d knows. Query layer %d anew.",
+               range.fromGen, layer.id)));
   }
   return prepared;
 }
