@@ -307,6 +307,25 @@ TEST(ParcelEditing, CopiedLinesAndSeedsBuildTheSameLandInAnotherType) {
   EXPECT_THAT(land.Errors(), IsEmpty());
 }
 
+TEST(ParcelEditing, LandThatCopiedParcelsEncloseIsNoParcelOfTheirNewType) {
+  Cadastre land;
+  const auto unit = query<IUnitOfWork>(land.Get());
+  const auto edit = [&](auto... arguments) {
+    unit->StartOperation();
+    land.Edit(arguments...);
+    unit->StopOperation();
+  };
+  land.Add("tax_lines", Line({{0, 0}, {30, 0}, {30, 30}, {0, 30}, {0, 0}}));
+  land.Add("tax_lines", Line({{10, 10}, {20, 10}, {20, 20}, {10, 20}, {10, 10}}));
+  edit(Build, nullptr, land.record);
+  const Parcels ring = {land.At("tax", 5, 5)};
+  edit(CopyLinesToParcelType, LineCopy{.parents = ring, .record = land.record, .targetClass = "lots"});
+  for (int twice = 0; twice < 2; ++twice) {
+    edit(Build, nullptr, land.record);
+    EXPECT_THAT(land.Current("lots", "CalculatedArea"), ElementsAre("800"));
+  }
+}
+
 TEST(ParcelEditing, LinesCopiedForOneParcelServeItsNeighbourToo) {
   Neighbours land;
   for (const ParcelReference& parcel : {land.west, land.east}) {

@@ -243,8 +243,12 @@ void Build(const Ledger& ledger, const Envelope* area, const Guid& record) {
     for (const Loop& loop : site.loops) {
       if (loop.IsEmpty()) empty[loop.floor.value_or(0)].push_back(loop.shape);
     }
+    std::vector<Claim> claims;
+    for (const Seed& seed : site.seeds) {
+      for (const size_t i : seed.loops) claims.push_back({&seed.feature, &site.loops[i].shape});
+    }
     // It must not see what is made here.
-    for (auto& [floor, loops] : empty) loops = WithoutFormerLand(ledger, polygons, lines, std::move(loops));
+    for (auto& [floor, loops] : empty) loops = WithoutFormerLand(ledger, polygons, lines, claims, std::move(loops));
     GrowSeeds(site, lines, record);
     for (auto& [floor, loops] : empty) {
       for (Shape& loop : loops) {

@@ -58,11 +58,21 @@ class Past {
 
 class FormerLand {
  public:
-  FormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines, const Envelope& area)
-      : m_lines(lines),
+  FormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines, std::span<const Claim> claims,
+             const Envelope& area)
+      : m_ledger(ledger),
+        m_polygons(polygons),
+        m_lines(lines),
         m_tolerance(ledger.Tolerance()),
-        m_retired(ledger.Around(&polygons, {area}, IsRetired)),
-        m_parcels(polygons, Widened(area, m_tolerance)) {
+        m_retired(ledger.Around(&polygons, {area}, IsRetired)) {
+    Envelope reach = area;
+    for (const Claim& claim : claims) {
+      if (!Widened(claim.land->Bounds(), m_tolerance).Intersects(area)) continue;
+      reach.Union(claim.seed->shape.Bounds());
+      m_claims.push_back(claim);
+      m_claimIndex.Add(claim.land->Bounds());
+    }
+    m_parcels = Past(polygons, Widened(reach, m_tolerance));
     if (HasParcels()) m_drawn = Past(*ledger.Partner(polygons), Widened(area, m_tolerance));
   }
 
@@ -106,26 +116,51 @@ class FormerLand {
       isPiece = true;
       if (IsDrawnAfter(moment, *m_drawn.FirstOf(former.objectId))) return true;
     }
-    return !isPiece && std::ranges::none_of(m_parcels.Near(first.shape.Bounds(), m_tolerance), [&](size_t i) {
-      const State& parcel = m_parcels.States()[i];
-      return parcel.isCurrent && parcel.from == first.from && !StretchesAlong(first.shape, parcel.shape).empty();
-    });
+    return !isPiece && !CameWithParcel(first);
   }
 
+  bool CameWithParcel(const State& line) const {
+    const Envelope box = line.shape.Bounds();
+    const auto runsAlong = [&](const Shape& land) { return !StretchesAlong(line.shape, land).empty(); };
+    const auto cameThen = [&](int64_t parcel) {
+      const State* came = m_parcels.FirstOf(parcel);
+      return came && came->from == line.from;
+    };
+    bool cameWithSeed = false;
+    for (const size_t i : m_parcels.Near(box, m_tolerance)) {
+      const State& parcel = m_parcels.States()[i];
+      if (!parcel.isCurrent || !runsAlong(parcel.shape)) continue;
+      if (parcel.from == line.from) return true;
+      cameWithSeed = cameWithSeed || cameThen(parcel.objectId);
+    }
+    for (const size_t i : m_claimIndex.Meeting(box, m_tolerance)) {
+      cameWithSeed = cameWithSeed || (cameThen(m_claims[i].seed->row->Id()) && runsAlong(*m_claims[i].land));
+    }
+    // Drawn together with a seed it may be meant for a parcel on either side. Copied with one it is not.
+    return cameWithSeed && std::ranges::any_of(m_ledger.Classes({ClassRole::ParcelPolygons}), [&](auto* polygons) {
+             return polygons != &m_polygons &&
+                    std::ranges::any_of(m_ledger.Around(polygons, {box}, IsAny), runsAlong, &Feature::shape);
+           });
+  }
+
+  const Ledger& m_ledger;
+  const FabricClass& m_polygons;
   const LineSet& m_lines;
   double m_tolerance;
   Features m_retired;
+  std::vector<Claim> m_claims;
+  BoxIndex m_claimIndex;
   Past m_parcels, m_drawn;
 };
 
 }  // namespace
 
 std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines,
-                                     std::vector<Shape> loops) {
+                                     std::span<const Claim> claims, std::vector<Shape> loops) {
   if (loops.empty()) return loops;
   Envelope area;
   for (const Shape& loop : loops) area.Union(loop.Bounds());
-  const FormerLand former(ledger, polygons, lines, area);
+  const FormerLand former(ledger, polygons, lines, claims, area);
   if (!former.HasParcels()) return loops;
   std::erase_if(loops, [&](const Shape& loop) {
     CheckDeadline();

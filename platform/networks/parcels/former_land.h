@@ -5,12 +5,18 @@
 // What the history tells of the land.
 namespace kelvo::parcels {
 
+// A loop that a seed is about to fill.
+struct Claim {
+  const Feature* seed;
+  const Shape* land;
+};
+
 // The loops of which somebody has drawn a line, if a parcel was there, since it left. Land that was retired, deleted or
 // clipped out is often still enclosed by the lines of its neighbours, and so is land between parcels that came from
-// another type; neither is a new parcel. A line that is moved stays the same, and so do the pieces of one that is
-// split.
+// another type, or inside one; neither is a new parcel. A line that is moved stays the same, and so do the pieces of
+// one that is split.
 std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& polygons, const LineSet& lines,
-                                     std::vector<Shape> loops);
+                                     std::span<const Claim> claims, std::vector<Shape> loops);
 
 // What the parcels held that have been shrunk to seeds, where it meets the boxes. They need their lines to grow again.
 Features LandOfSeeds(const Ledger& ledger, const FabricClass& polygons, const Boxes& boxes);
