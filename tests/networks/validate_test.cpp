@@ -340,6 +340,30 @@ TEST(Validate, AnErrorThatIsFoundAgainKeepsItsRowAndItsException) {
   EXPECT_EQ(town.topology->Validate({}, nullptr), E_TOPOLOGY_DISABLED);
 }
 
+TEST(Validate, APostWithoutAReconcileLeavesNothingUnchecked) {
+  const As owner(kAdministrator);
+  Town town(R"({"rule": "NoOverlap", "table": "lots"})");
+  const Branch draft = Branch::Create(town.Get(), "draft");
+  Insert(draft.Open("lots"), {{"shape", Box(0, 0, 10, 10)}});
+  town.Add("lots", {Box(9, 0, 20, 10)});
+  EXPECT_THAT(Validated(Town::OpenTopology(draft.workspace)), IsEmpty());
+  EXPECT_THAT(Validated(town.topology), IsEmpty());
+  draft.version->Post("");
+  EXPECT_THAT(Validated(town.topology), ElementsAre("1 1 2 area 10.000"));
+
+  // Nor does one of rows that were sound by the rules of their time.
+  const Branch other = Branch::Create(town.Get(), "other");
+  Insert(other.Open("lots"), {{"shape", Box(50, 0, 60, 10)}});
+  Insert(other.Open("ponds"), {{"shape", Box(58, 0, 70, 10)}});
+  Validated(Town::OpenTopology(other.workspace));
+  Prepare(town, R"({"topologies": [{"name": "land", "rules": [
+      {"rule": "NoOverlapWith", "table": "lots", "other": "ponds"}]}]})");
+  town->Refresh();
+  Validated(town.topology);
+  other.version->Post("");
+  EXPECT_THAT(Validated(town.topology), ElementsAre("1 1 2 area 10.000", "3 3 1 area 20.000"));
+}
+
 TEST(Validate, ErrorsLiveInTheirVersionAndMeetAtAReconcile) {
   Town town(R"({"rule": "NoOverlap", "table": "lots"})");
   const As owner(kAdministrator);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "geodatabase/history/class_history.h"
+#include "geodatabase/history/parts.h"
 #include "geodatabase/versions.h"
 
 // Bringing a branch and DEFAULT together: reconcile and post.
@@ -22,6 +23,10 @@ Moment AncestorOf(SqliteConnection& connection, int64_t version);
 
 // Ends the version's own changes of these rows, whatever becomes of their families. Gives the rows that had one.
 IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds);
+
+// Two edits that are each sound may break a rule together. So where DEFAULT has changed classes of a controller since
+// `ancestor`, these rows of the version have to be shown to it again.
+RowsByDataset RowsToShowAgain(HistoryState& state, int64_t version, Moment ancestor);
 
 // Whether there were conflicts.
 bool Reconcile(HistoryState& state, int64_t version, bool byColumn);

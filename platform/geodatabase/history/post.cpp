@@ -8,6 +8,7 @@
 #include "geodatabase/history/parts.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/observers.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
 #include "geometry/stored.h"
@@ -217,6 +218,13 @@ void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::str
   }
 }
 
+void ShowInDefault(HistoryState& state, const RowsByDataset& rows) {
+  for (const auto& [dataset, ids] : rows) {
+    const ComPtr<ITable> table = state.store.At({})->OpenTable(dataset);
+    if (!table->Entry()->controllers.empty()) ShowAgain(*table, ids);
+  }
+}
+
 }  // namespace
 
 void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows) {
@@ -227,6 +235,10 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
     chosen = ByDataset(*state.store.GetCatalogue(), *rows);
     AddModels(state, version, &chosen);
   }
+  // What was sound in the version need not be in DEFAULT. The dirty areas of chosen rows also stay behind.
+  const RowsByDataset shown =
+      rows ? chosen : RowsToShowAgain(state, version, AncestorOf(state.store.Connection(), version));
+  ShowInDefault(state, shown);
   const Moment moment = state.TakeMoment();
   RowsByDataset posted;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
@@ -241,6 +253,7 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
   // No undo reaches behind a post.
   state.store.Connection().Execute("UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?", moment,
                                    version, kWriteLock);
+  ShowInDefault(state, shown);
   state.TakeMoment();
 }
 

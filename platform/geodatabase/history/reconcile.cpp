@@ -120,27 +120,19 @@ void RecordConflicts(SqliteConnection& connection, int64_t version, Moment momen
   for (const auto& [row, category] : conflicts) record.Run(version, moment, row.first, row.second, category);
 }
 
-// Two edits that are each sound may break a rule together. So when DEFAULT has changed a class of a controller since
-// `ancestor`, the controller sees the version's own rows again.
-void ShowOwnRowsAgain(HistoryState& state, const Control& control, int64_t version, Moment ancestor) {
-  SqliteConnection& connection = state.store.Connection();
-  std::vector<ClassHistoryPtr> classes = state.VersionedClasses();
-  std::erase_if(classes, [&](const ClassHistoryPtr& history) {
-    const ControllerClass* member = control.FindClass(history->id);
-    return !member || member->role == ClassRole::DirtyAreas;
-  });
+// Whether DEFAULT has changed a class of the controller since `ancestor`. Of dirty areas only new ones count, which
+// come with another rule too: a check takes them away.
+bool HasChanged(HistoryState& state, const Control& control, Moment ancestor) {
   const auto hasChanged = [&](const ClassHistoryPtr& history) {
-    return QueryNumber(connection, history->Sql("SELECT 1 FROM $H WHERE h_version = 0 AND h_from > ?"), ancestor) != 0;
+    const ControllerClass* member = control.FindClass(history->id);
+    if (!member) return false;
+    const char* isNew =
+        "AND NOT EXISTS (SELECT 1 FROM $H o WHERE o.fid = x.fid AND o.h_version = 0 AND o.h_from <= ?1)";
+    const String changes = history->Sql("SELECT 1 FROM $H x WHERE h_version = 0 AND h_from > ?1 ");
+    const bool isDirtyAreas = member->role == ClassRole::DirtyAreas;
+    return QueryNumber(state.store.Connection(), changes + (isDirtyAreas ? history->Sql(isNew) : ""), ancestor) != 0;
   };
-  if (std::ranges::none_of(classes, hasChanged)) return;
-  for (const ClassHistoryPtr& history : classes) {
-    IdSet own;
-    SqliteStatement rows(connection, history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"),
-                         version);
-    while (rows.Next()) own.Add(rows.Integer(0));
-    const ComPtr<ITable> table = state.store.At({.branch = version})->OpenTable(history->id);
-    ShowAgain(*table, own);
-  }
+  return std::ranges::any_of(state.VersionedClasses(), hasChanged);
 }
 
 }  // namespace
@@ -151,6 +143,22 @@ String ChangedOnBothSides(const ClassHistory& history) {
       LEFT JOIN $H o ON o.h_id = $base
       WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own)",
                      {{"base", history.ImageAt("x.fid", "0", "x.h_base")}});
+}
+
+RowsByDataset RowsToShowAgain(HistoryState& state, int64_t version, Moment ancestor) {
+  RowsByDataset rows;
+  for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {
+    const ControlPtr control = entry->control;
+    if (!control || !control->Find(ClassRole::DirtyAreas) || !HasChanged(state, *control, ancestor)) continue;
+    for (const ClassHistoryPtr& history : state.VersionedClasses()) {
+      const ControllerClass* member = control->FindClass(history->id);
+      if (!member || member->role == ClassRole::DirtyAreas) continue;
+      SqliteStatement own(state.store.Connection(),
+                          history->Sql("SELECT fid FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"), version);
+      while (own.Next()) rows[history->id].Add(own.Integer(0));
+    }
+  }
+  return rows;
 }
 
 Moment AncestorOf(SqliteConnection& connection, int64_t version) {
@@ -172,10 +180,9 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   for (ClassReconcile& of : classes) of.Settle(byColumn, &conflicts);
   for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, models)) conflicts[row] = category;
   RecordConflicts(connection, version, moment, conflicts);
-  for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {
-    if (entry->control && entry->control->Find(ClassRole::DirtyAreas)) {
-      ShowOwnRowsAgain(state, *entry->control, version, formerAncestor);
-    }
+  const ComPtr<IWorkspace> own = state.store.At({.branch = version});
+  for (const auto& [dataset, ids] : RowsToShowAgain(state, version, formerAncestor)) {
+    ShowAgain(*own->OpenTable(dataset), ids);
   }
   // An edit of DEFAULT later in this unit of work must not count as seen.
   state.TakeMoment();

@@ -8,7 +8,6 @@
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
-#include "geodatabase/store/observers.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
 #include "geodatabase/validation/validating_workspace.h"
@@ -123,11 +122,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   void PostRows(const std::vector<RowSet>& rows) override {
     if (IsDefault()) return;
-    Atomically([&] {
-      ShowInDefault(rows);
-      history::Post(Shared(), Id(), &rows);
-      ShowInDefault(rows);
-    });
+    Atomically([&] { history::Post(Shared(), Id(), &rows); });
     if (!IsOpen()) return;
     IWorkspace::Stop(true);
     IWorkspace::Start();
@@ -213,14 +208,6 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   }
 
  private:
-  // The dirty areas of single rows stay behind in the version, and what was sound there need not be in DEFAULT.
-  void ShowInDefault(const std::vector<RowSet>& rows) {
-    for (const RowSet& set : rows) {
-      const ComPtr<ITable> table = GetStore().At({})->OpenTable(set.dataset);
-      if (!table->Entry()->controllers.empty()) ShowAgain(*table, set.objectIds);
-    }
-  }
-
   int64_t Id() const { return State().branch; }
   bool IsDefault() const { return Id() == 0; }
   SqliteConnection& File() const { return GetStore().Connection(); }
