@@ -3,6 +3,7 @@
 #include <csignal>
 
 #include "base/process.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "plan/plan.h"
@@ -133,6 +134,12 @@ TEST_F(PrepareCommand, MakesAFileOrLeavesNoTrace) {
     EXPECT_EQ(refused.exitCode, 1);
     EXPECT_EQ(refused.output, "");
     EXPECT_THAT(refused.errors, HasSubstr(words));
+  }
+  {
+    SqliteConnection reader;
+    reader.Open(file, SqliteOpen::readOnly, 0);
+    reader.Execute("BEGIN; SELECT count(*) FROM a");
+    EXPECT_THAT(Run(kHistory).errors, HasSubstr("The file is in use."));
   }
   EXPECT_TRUE(Bytes() == made);
   EXPECT_THAT(Files(), ElementsAre("plan.json", "roads.gpkg"));

@@ -111,7 +111,10 @@ std::shared_ptr<Store> Store::Open(const StoreOptions& options) {
     // First the catalogue: a file that is no GeoPackage stays as it is.
     opened->m_catalogue = ReadCatalogue(opened->m_connection);
   });
-  if (!opened->m_readOnly && !options.alone) {
+  if (!opened->m_readOnly && options.alone) {
+    // The lock stays. SQLite would else meet a reader in the midst of the work, and wait for him at every page.
+    opened->m_connection.Execute("BEGIN EXCLUSIVE; COMMIT");
+  } else if (!opened->m_readOnly) {
     opened->PrepareForWriting();
     if (!options.create) {
       opened->Refresh();
