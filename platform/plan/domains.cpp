@@ -36,12 +36,7 @@ void ReadCodes(EntryReader& codes, Domain* domain) {
 bool ReadRange(EntryReader& entry, Domain* domain) {
   ComPtr<IJSONArray> ends;
   if (!entry.Read("range", &ends)) return false;
-  if (ends->Count() != 2) entry.Reject("range", "must be a list of the lowest and the highest value");
-  const String place = entry.PathTo("range");
-  domain->low = Fitted(ends->GetVariant(0), domain->fieldType, place);
-  domain->high = Fitted(ends->GetVariant(1), domain->fieldType, place);
-  domain->type = DomainType::Range;
-  if (!Allows(*domain, domain->low)) entry.Reject("range", "must begin with its lowest value");
+  ReadEnds(ends, entry.PathTo("range"), domain);
   return true;
 }
 
@@ -63,6 +58,15 @@ Variant Fitted(const Variant& value, FieldType type, std::string_view place) {
   if (value.IsNothing()) return {};
   if (std::optional<Variant> fitted = FitValue(value, type)) return *std::move(fitted);
   FailAt(place, Format("'%s' is no value of the type %s.", value.AsText(), WordOf(kFieldTypes, type)));
+}
+
+void ReadEnds(IJSONArray* ends, std::string_view place, Domain* range) {
+  const auto reject = [&](const char* reason) { Fail(E_INVALIDARG, Format("%s %s.", place, reason)); };
+  if (ends->Count() != 2) reject("must be a list of the lowest and the highest value");
+  range->low = Fitted(ends->GetVariant(0), range->fieldType, place);
+  range->high = Fitted(ends->GetVariant(1), range->fieldType, place);
+  range->type = DomainType::Range;
+  if (!Allows(*range, range->low)) reject("must begin with its lowest value");
 }
 
 void ReadDomains(Preparation& work, EntryReader& document) {

@@ -7,6 +7,8 @@ namespace kelvo::plan {
 
 // A value of the plan as a field of that type holds it.
 Variant Fitted(const Variant& value, FieldType type, std::string_view place);
+// Makes a domain of that type a range. `ends` has the lowest and the highest value; null is no end.
+void ReadEnds(IJSONArray* ends, std::string_view place, Domain* range);
 
 // One of the plan, else one of the file.
 DomainPtr DomainNamed(const Preparation& work, std::string_view name, std::string_view place);

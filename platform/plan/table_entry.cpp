@@ -110,8 +110,17 @@ void ReadSubtypes(const Preparation& work, EntryReader& entry, TableInfo* table)
   });
   if (table->subtypes.empty()) entry.Reject("codes", "is needed");
   if (!ReadSubtypeCode(entry, "default", *table, &table->defaultSubtype) && !hadSubtypes) {
-    table->defaultSubtype = table->subtypes.front().code;
+    const auto initial = table->fields[field].defaultValue.AsInteger();
+    const auto named = std::ranges::find_if(table->subtypes, [&](const Subtype& each) { return each.code == initial; });
+    table->defaultSubtype = (named == table->subtypes.end() ? table->subtypes.front() : *named).code;
   }
+}
+
+// The store passes over another default than that of the subtypes. `places` has those that the plan gives, by field.
+void CheckDefaultSubtype(const TableInfo& table, const std::map<int, String>& places) {
+  const auto given = places.find(table.subtypeField);
+  if (given == places.end() || table.fields[given->first].defaultValue.AsInteger() == table.defaultSubtype) return;
+  FailAt(given->second, Format("The default subtype is %d, by 'subtypes'.", table.defaultSubtype));
 }
 
 std::vector<int> ReadFieldNames(EntryReader& entry, std::string_view key, const TableInfo& table) {
@@ -156,8 +165,9 @@ ContingentValue::Entry ReadGroupEntry(const Variant& given, FieldType type, std:
   if (given.Text() == kAnyValue) return {Kind::Any};
   const auto ends = query<IJSONArray>(given.Object());
   if (!ends) return {Kind::Code, Fitted(given, type, place)};
-  if (ends->Count() != 2) FailAt(place, "A range is a list of the lowest and the highest value.");
-  return {Kind::Range, Fitted(ends->GetVariant(0), type, place), Fitted(ends->GetVariant(1), type, place)};
+  Domain range{.fieldType = type};
+  ReadEnds(ends, place, &range);
+  return {Kind::Range, range.low, range.high};
 }
 
 ContingentValue ReadCombination(IJSONArray* given, const Fields& fields, const FieldGroup& group,
@@ -165,7 +175,8 @@ ContingentValue ReadCombination(IJSONArray* given, const Fields& fields, const F
   if (!given || given->Count() != std::ssize(group.fields)) FailAt(place, "It needs one entry for each field.");
   ContingentValue combination;
   for (int32_t i = 0; i < given->Count(); ++i) {
-    combination.entries.push_back(ReadGroupEntry(given->GetVariant(i), fields[group.fields[i]].type, place));
+    const String entryPlace = Format("%s[%d]", place, i);
+    combination.entries.push_back(ReadGroupEntry(given->GetVariant(i), fields[group.fields[i]].type, entryPlace));
   }
   return combination;
 }
@@ -202,10 +213,14 @@ void ReadFieldGroup(EntryReader& entry, const String& name, TableInfo* table) {
 
 void ReadTableEntry(const Preparation& work, EntryReader& entry, TableInfo* table) {
   entry.Read("alias", &table->alias);
-  ReadEachNamed(entry, "fields",
-                [&](EntryReader& field, const String& name) { ReadField(work, field, name, &table->fields); });
+  std::map<int, String> defaults;
+  ReadEachNamed(entry, "fields", [&](EntryReader& field, const String& name) {
+    ReadField(work, field, name, &table->fields);
+    if (!field.Value("default").IsNothing()) defaults[table->fields.Find(name)] = field.PathTo("default");
+  });
   ReadTracking(entry, &table->tracking);
   entry.ReadObject("subtypes", [&](EntryReader& subtypes) { ReadSubtypes(work, subtypes, table); });
+  CheckDefaultSubtype(*table, defaults);
   ReadFullText(entry, table);
   ReadEachNamed(entry, "rules", [&](EntryReader& rule, const String& name) { ReadRule(rule, name, table); });
   ReadEachNamed(entry, "fieldGroups",

@@ -278,7 +278,13 @@ class Planner {
     for (const AttributeRule& rule : m_plan.rules) {
       if (rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
       const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-      if (!ParseRule(rule.expression, kind, m_fields)) Invalid("the rule '%s' has no expression.", rule.name);
+      ExpressionPtr expression;
+      try {
+        expression = ParseRule(rule.expression, kind, m_fields);
+      } catch (const HResultError& failure) {
+        Fail(failure.code, Format("Class '%s': the rule '%s': %s", m_plan.name, rule.name, failure.text));
+      }
+      if (!expression) Invalid("the rule '%s' has no expression.", rule.name);
     }
   }
 
