@@ -148,6 +148,20 @@ TEST(ParcelEditing, AShortSideKeepsALineWhenThatOfItsNeighboursGoes) {
   EXPECT_EQ(land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 30, 30}), 2);
 }
 
+TEST(ParcelEditing, AParcelMergedRoundTheTipOfANeedleComesBackWhole) {
+  Cadastre land;
+  land.Survey("tax", {{0, 5}, {10.28, 5}, {0, 5.003}});
+  const auto add = [&](const Vertices& corners) { return land.Add("tax", AsValue(ShapeOf(Polygon({corners})))); };
+  const ParcelReference north = add({{0, 5.003}, {10, 5}, {10.28, 5}, {10.28, 15}, {0, 15}, {0, 5.003}});
+  const ParcelReference south = add({{0, 0}, {10.28, 0}, {10.28, 5}, {10, 5}, {0, 5}, {0, 0}});
+  land.Edit(Merge, {.parents = {north, south}, .record = land.record, .targetClass = "tax"});
+  const ParcelReference merged = land.Find("tax").back();
+  ASSERT_EQ(land.ShapeOf(merged).OuterRingCount(), 1);
+  land.Edit(ShrinkToSeed, land.Find("tax"));
+  land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 30, 30});
+  EXPECT_NEAR(Area(land.ShapeOf(merged)), 154.2, 0.1);
+}
+
 TEST(ParcelEditing, TheLinesOfEachFloorMakeItsParcels) {
   Cadastre land;
   const auto draw = [&](const Vertices& corners, const Variant& floor) {

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "base/deadline.h"
 #include "geometry/areas.h"
+#include "geometry/indexes.h"
+#include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "networks/parcel_operations.h"
 
@@ -19,18 +22,37 @@ std::vector<Shape> PartsOf(const Shape& polygon) {
   return parts;
 }
 
-}  // namespace
-
-std::vector<Vertex> PlacesIn(const Shape& polygon) {
-  std::vector<Vertex> places;
-  for (const Shape& part : PartsOf(polygon)) places.push_back(WidePlaceIn(part));
-  return places;
+// Where the tip of a neighbour reaches into the parcel, too thin to take land from it.
+std::vector<Shape> TipsIn(const Shape& polygon, const std::vector<const Shape*>& neighbours) {
+  Linework own(TolerancesOf(polygon.reference).xy);
+  own.Add(polygon);
+  std::vector<Shape> tips;
+  for (const Shape* neighbour : neighbours) {
+    std::vector<Shape> inside;
+    for (const Shape& stretch : own.Uncovered(*neighbour)) {
+      std::ranges::copy_if(SegmentsOf(stretch), std::back_inserter(inside),
+                           [&](const Shape& segment) { return Contains(polygon, PointAlong(segment, 0.5, true)); });
+    }
+    if (inside.empty() || !PiecesInside(*neighbour, polygon).empty()) continue;
+    std::ranges::move(inside, std::back_inserter(tips));
+  }
+  return tips;
 }
 
-Shape SeedIn(const Shape& polygon) {
+// The parts into which the lines divide it when it is built again.
+std::vector<Shape> PartsBetween(const Shape& polygon, const std::vector<Shape>& tips) {
+  if (tips.empty()) return PartsOf(polygon);
+  std::vector<const Shape*> lines{&polygon};
+  for (const Shape& tip : tips) lines.push_back(&tip);
+  std::vector<Shape> parts = LoopsOf(lines);
+  std::erase_if(parts, [&](const Shape& part) { return !Contains(polygon, WidePlaceIn(part)); });
+  return parts;
+}
+
+Shape SeedIn(const Shape& polygon, const std::vector<Shape>& parts) {
   Shape seed;
   std::vector<Vertex> places;
-  for (const Shape& part : PartsOf(polygon)) std::ranges::copy(WidePlacesIn(part), std::back_inserter(places));
+  for (const Shape& part : parts) std::ranges::copy(WidePlacesIn(part), std::back_inserter(places));
   for (const Vertex& inside : places) {
     // With half the room to the boundary even its corners stay clear of it.
     const double half =
@@ -46,13 +68,33 @@ Shape SeedIn(const Shape& polygon) {
   return WithHeights(std::move(seed), polygon);
 }
 
+}  // namespace
+
+std::vector<Vertex> PlacesIn(const Shape& polygon) {
+  std::vector<Vertex> places;
+  for (const Shape& part : PartsOf(polygon)) places.push_back(WidePlaceIn(part));
+  return places;
+}
+
+Shape SeedIn(const Shape& polygon) { return SeedIn(polygon, PartsOf(polygon)); }
+
 void ShrinkToSeed(const Ledger& ledger, const Parcels& features) {
-  for (Feature& parcel : ledger.FindParcels(features)) {
-    parcel.Reshape(SeedIn(parcel.shape));
-    parcel.Put(kIsSeed, 1);
-    for (const std::string_view column : {kCalculatedArea, kMiscloseRatio, kMiscloseDistance})
-      parcel.Put(column, nullptr);
-    parcel.Store();
+  for (auto& [polygons, parcels] : ByClass(ledger.FindParcels(features))) {
+    const Features around = ledger.Around(polygons, BoxesOf(parcels), IsParcel);
+    BoxIndex index;
+    for (const Feature& neighbour : around) index.Add(neighbour.shape.Bounds());
+    for (Feature& parcel : parcels) {
+      CheckDeadline();
+      std::vector<const Shape*> neighbours;
+      for (const size_t i : index.Meeting(parcel.shape.Bounds(), 0)) {
+        if (!around[i].Is(parcel)) neighbours.push_back(&around[i].shape);
+      }
+      parcel.Reshape(SeedIn(parcel.shape, PartsBetween(parcel.shape, TipsIn(parcel.shape, neighbours))));
+      parcel.Put(kIsSeed, 1);
+      for (const std::string_view column : {kCalculatedArea, kMiscloseRatio, kMiscloseDistance})
+        parcel.Put(column, nullptr);
+      parcel.Store();
+    }
   }
 }
 
