@@ -16,6 +16,7 @@
 #include "module/results.h"
 #include "query/layer_read.h"
 #include "request/answers.h"
+#include "request/refusals.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/request_filter.h"

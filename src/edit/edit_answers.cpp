@@ -4,6 +4,7 @@
 #include "json/writer.h"
 #include "request/answers.h"
 #include "request/output_files.h"
+#include "request/refusals.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -57,12 +58,6 @@ void EditAnswers::ReportEditFailure(HRESULT failure, EditErrors errors) const {
   const bool isWrongInput = failure != E_DATABASE && (errors.failedCount > 0 || failure == E_INVALIDARG ||
                                                       failure == E_NO_SUCH_ROW || failure == E_NO_CUT);
   ReportErrorList(StatusOfEdit(failure, isWrongInput ? 400 : 500), failure, std::move(errors.descriptions));
-}
-
-int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
-  constexpr int32_t kDenied = 403, kConflict = 409, kTryAgain = 503;
-  const int32_t status = StatusOfResult(failure);
-  return status == kDenied || status == kConflict || status == kTryAgain ? status : otherwise;
 }
 
 void CheckTimeReference(const GraphicFeatureLayer& layer, const EditParameters& parameters,

@@ -58,10 +58,6 @@ class EditAnswers {
   bool m_toResultFile = false;
 };
 
-// 409 where the state of the version or session is in the way, as a lock of another session; 403 where one of them is
-// not the caller's to edit.
-int32_t StatusOfEdit(HRESULT failure, int32_t otherwise);
-
 // Both answer their refusal. Dates in an unknown zone may only come from a client that says it knows.
 void CheckTimeReference(const GraphicFeatureLayer& layer, const EditParameters& parameters, const EditAnswers& answers);
 void CheckLayerEditable(const GraphicFeatureLayer& layer, const EditAnswers& answers);

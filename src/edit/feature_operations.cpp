@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/query_preparation.h"
+#include "request/refusals.h"
 #include "rest/errors.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"

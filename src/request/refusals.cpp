@@ -17,6 +17,12 @@ void FailWithDetail(HRESULT refused, std::string_view detail) {
   Fail(refused);
 }
 
+int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
+  constexpr int32_t kDenied = 403, kConflict = 409, kTryAgain = 503;
+  const int32_t status = StatusOfResult(failure);
+  return status == kDenied || status == kConflict || status == kTryAgain ? status : otherwise;
+}
+
 ServerAndRestLogReporter::ServerAndRestLogReporter(RestCall& call, std::string_view method)
     : m_response(call.response), m_method(method) {
   TraceHandler("Begin", m_method);

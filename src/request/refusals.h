@@ -24,6 +24,10 @@ namespace orvane {
 // `refused` has its words already.
 [[noreturn]] void FailWithDetail(HRESULT refused, std::string_view detail);
 
+// 409 where the state of the version or session is in the way, as a lock of another session; 403 where one of them is
+// not the caller's to edit.
+int32_t StatusOfEdit(HRESULT failure, int32_t otherwise);
+
 // The handler of an address that has no answer of its own: `{"jobs", "", Unsupported<kNoJobs>, kEverybody}`.
 template <const char* text, class Call>
 void Unsupported(Call& call) {

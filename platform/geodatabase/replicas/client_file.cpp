@@ -10,6 +10,7 @@
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_definition.h"
+#include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/write_plan.h"
 
 namespace kelvo::replicas {
@@ -79,7 +80,7 @@ constexpr std::string_view kSpatialTriggerNames[] = {"insert",  "update1", "upda
 
 String DropSpatialIndexOf(const Share& share) {
   if (share.Info().shape < 0) return {};
-  const String index = "rtree_" + share.name + "_" + share.Info().fields[share.Info().shape].name;
+  const String index = schema::SpatialIndexName(share.name, share.Info().fields[share.Info().shape].name);
   String script;
   for (const std::string_view name : kSpatialTriggerNames) {
     script += Format("DROP TRIGGER IF EXISTS main.%s;\n", QuoteName(index + "_" + String(name)));

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/table_layout.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
 
@@ -140,7 +141,7 @@ void ReadShapeColumn(FileReader& file, DatasetEntry* entry, TableInfo* info) {
     entry->optionalM = row->Integer(4) == kOptionalOrdinate;
     entry->geometryType = ToUpper(row->Text(1));
     entry->srsId = static_cast<int32_t>(row->Integer(2));
-    const String tree = "rtree_" + entry->tableName + "_" + field.name;
+    const String tree = SpatialIndexName(entry->tableName, field.name);
     if (info->objectId >= 0 && file.HasTable(tree) && file.FollowsTable(tree, entry->tableName))
       entry->spatialIndex = tree;
   }

@@ -46,8 +46,6 @@ constexpr TriggerRow kFullTextTriggers[] = {
 constexpr const char* kListsOfTables[] = {"gpkg_data_columns", "gpkg_metadata_reference", "gpkg_extensions",
                                           "gpkg_ogr_contents", "gpkg_geometry_columns",   "gpkg_contents"};
 
-String SpatialIndexName(std::string_view table, std::string_view shape) { return Format("rtree_%s_%s", table, shape); }
-
 // The R-tree, also one that does not follow the table. Empty for none.
 String TreeOf(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
@@ -221,6 +219,8 @@ void ClearTraces(SqliteConnection& connection, const String& table) {
 }
 
 }  // namespace
+
+String SpatialIndexName(std::string_view table, std::string_view shape) { return Format("rtree_%s_%s", table, shape); }
 
 String FullTextIndexName(int32_t dataset) { return Format("kelvo_text_%d", dataset); }
 

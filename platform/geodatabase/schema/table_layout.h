@@ -6,6 +6,8 @@
 namespace kelvo::schema {
 
 String FullTextIndexName(int32_t dataset);
+// The R-tree that GeoPackage gives a column of shapes.
+String SpatialIndexName(std::string_view table, std::string_view shape);
 
 struct TableOptions {
   // Its triggers call functions that plain SQLite lacks.

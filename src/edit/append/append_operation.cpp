@@ -9,6 +9,7 @@
 #include "layer/membership.h"
 #include "query/layer_read.h"
 #include "request/answers.h"
+#include "request/refusals.h"
 #include "request/uploads.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"

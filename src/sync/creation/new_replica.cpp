@@ -1,8 +1,8 @@
 #include "sync/creation/new_replica.h"
 
-#include "edit/edit_answers.h"
 #include "geodatabase/versions.h"
 #include "host/host_log.h"
+#include "request/refusals.h"
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "service/graphic_orvane.h"

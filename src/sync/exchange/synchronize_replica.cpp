@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "edit/edit_answers.h"
 #include "host/host_log.h"
 #include "module/logged_step.h"
 #include "request/answers.h"
+#include "request/refusals.h"
 #include "rest/jobs.h"
 #include "rest/metering.h"
 #include "service/graphic_orvane.h"
