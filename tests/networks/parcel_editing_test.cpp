@@ -276,6 +276,15 @@ TEST(ParcelEditing, ClipCutsNoHairlineOutOfANarrowParcel) {
   EXPECT_EQ(land.Attempt(Clip, {.parents = {wedge}, .record = land.record, .polygon = across}), E_INVALIDARG);
 }
 
+TEST(ParcelEditing, ClipLeavesNoNeedleBesideASide) {
+  Cadastre land;
+  const ParcelReference parcel = land.Survey("tax", Corners(0, 0, 100, 10));
+  const Shape above = ShapeOf(Polygon({{{0, 0}, {100, 0.008}, {100, 20}, {0, 20}}}));
+  land.Edit(Clip, {.parents = {parcel}, .record = land.record, .polygon = above});
+  // Up to there they are less than three tolerances apart.
+  EXPECT_NEAR(land.ShapeOf(land.Find("tax").back()).Bounds().xMin, 37.5, 0.1);
+}
+
 TEST(ParcelEditing, ClipMeetsTheCornersThatItAllButTouches) {
   Cadastre land;
   const Parcels parents{land.Survey("tax", Corners(0, 0, 10, 10)), land.Survey("tax", Corners(0, 10, 10, 20))};

@@ -6,8 +6,8 @@
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
-#include "geometry/snapping.h"
 #include "networks/parcel_operations.h"
+#include "networks/parcels/fitting.h"
 #include "networks/parcels/measures.h"
 #include "networks/parcels/new_parcels.h"
 
@@ -15,9 +15,6 @@ namespace kelvo::parcels {
 namespace {
 
 using Shapes = std::vector<Shape>;
-
-// One is the rule, three are rare.
-constexpr int kMostFittings = 10;
 
 // No boundary has moved by more than the tolerance.
 bool AddsUp(double area, const Shape& whole) {
@@ -118,22 +115,6 @@ Shape ClipperOf(const Ledger& ledger, const Features& clippers, const std::optio
   }
   if (shapes.empty()) FailRequest(E_INVALIDARG, "There is nothing to clip with.");
   return shapes.size() == 1 ? *shapes.front() : Gather(PiecesOfUnion(shapes));
-}
-
-// Drawn onto the sides and corners that it all but follows, so that it cuts off no hairline parcel. A side that was
-// drawn to one corner may have come near another.
-Shape FittedTo(const Features& parents, const Shape& clipper) {
-  const Envelope near = Widened(clipper.Bounds(), kTolerancesOfNarrowestStrip * TolerancesOf(clipper.reference).xy);
-  std::vector<const Shape*> shapes = ShapesOf(parents);
-  std::erase_if(shapes, [&](const Shape* parent) { return !parent->Bounds().Intersects(near); });
-  Shape fitted = clipper;
-  shapes.push_back(&fitted);
-  for (int round = 0; round < kMostFittings; ++round) {
-    const Shape before = std::exchange(fitted, SnapTogether(shapes, kTolerancesOfNarrowestStrip).back());
-    Simplify(&fitted);
-    if (StretchesOff(fitted, before).empty()) break;
-  }
-  return fitted;
 }
 
 const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) {
