@@ -185,6 +185,27 @@ TEST(ParcelEditing, TheLinesOfEachFloorMakeItsParcels) {
   EXPECT_EQ(parcels(), before);
 }
 
+TEST(ParcelEditing, AFlatIsBoundedByTheWallsOfItsFloor) {
+  Cadastre land;
+  for (const int floor : {0, 1, 2}) {
+    for (const Vertices& wall :
+         {Vertices{{10, 0}, {0, 0}, {0, 10}, {10, 10}}, {{10, 0}, {10, 10}}, {{10, 0}, {30, 0}, {30, 10}, {10, 10}}})
+      land.Add("tax_lines", Line(wall), {{"FloorOrder", floor}});
+  }
+  land.Edit(Build, nullptr, land.record);
+  land.Edit(Merge, {.parents = land.Find("tax", "FloorOrder = 1"), .record = land.record, .targetClass = "tax"});
+  land.Edit(ShrinkToSeed, land.Find("tax"));
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, {-1, -1, 31, 11}), 5);
+  const auto flats = ::testing::UnorderedElementsAre("null|100", "null|200", "1|300", "2|100", "2|200");
+  EXPECT_THAT(land.Current("tax", "FloorOrder, CalculatedArea"), flats);
+
+  for (const ParcelReference& flat : land.Find("tax"))
+    land.Edit(CopyLinesToParcelType, {.parents = {flat}, .record = land.record, .targetClass = "lots"});
+  EXPECT_EQ(land.Edit(ReconstructFromSeeds, {-1, -1, 31, 11}), 5);
+  EXPECT_THAT(land.Current("lots", "FloorOrder, CalculatedArea"), flats);
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
 TEST(ParcelEditing, HeightsComeFromTheLinesAndFromTheNearestSide) {
   Cadastre land(kHillside);
   const auto heights = [&](const char* table) {
@@ -410,7 +431,7 @@ TEST(ParcelEditing, DuplicatesAreNumberedAndOverlapOnlyOnOneFloor) {
                                .fields = map});
   EXPECT_THAT(land.Current("lots", "FloorOrder, deed, StatedArea"),
               ElementsAre("10|Ann|102", "15|Ann|102", "20|Ann|102"));
-  EXPECT_THAT(land.Find("lots_lines"), SizeIs(4));
+  EXPECT_THAT(land.Find("lots_lines"), SizeIs(12));
   EXPECT_THAT(land.Errors(), IsEmpty());
   land.Edit(DuplicateParcels, {.parcels = {land.east},
                                .record = land.record,

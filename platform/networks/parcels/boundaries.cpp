@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/deadline.h"
+#include "geometry/areas.h"
 #include "geometry/measure.h"
 #include "networks/parcels/former_land.h"
 
@@ -19,26 +20,25 @@ PlaceIndex IndexOf(const Ledger& ledger, std::span<const Vertex> places) {
 
 void CoverBoundary(const FabricClass& of, const Feature& parcel, const LineSet& models, const Guid& record,
                    Inheritance inheritance, LineSet* lines) {
+  CheckDeadline();
+  const int64_t floor = FloorOf(parcel);
   const auto add = [&](Feature line) {
+    line.Put(kFloorOrder, parcel[kFloorOrder]);
     line.Store();
     lines->Add(std::move(line));
   };
-  std::vector<Shape> gaps = lines->Gaps(parcel.shape);
+  std::vector<Shape> gaps = lines->Gaps(parcel.shape, floor);
   const size_t present = lines->All().size();
   for (const Shape& bare : gaps) {
     for (const Feature* model : models.Along(bare)) {
       for (Shape& stretch : StretchesAlong(model->shape, bare)) {
-        if (!lines->Gaps(stretch).empty()) add(PieceOf(*model, std::move(stretch), of, record, inheritance));
+        if (!lines->Gaps(stretch, floor).empty()) add(PieceOf(*model, std::move(stretch), of, record, inheritance));
       }
     }
   }
-  if (lines->All().size() > present) gaps = lines->Gaps(parcel.shape);
+  if (lines->All().size() > present) gaps = lines->Gaps(parcel.shape, floor);
   for (const Shape& bare : gaps) {
-    for (Shape& piece : SegmentsOf(bare)) {
-      Feature line = Draft(of, std::move(piece), record);
-      line.Put(kFloorOrder, parcel[kFloorOrder]);
-      add(std::move(line));
-    }
+    for (Shape& piece : SegmentsOf(bare)) add(Draft(of, std::move(piece), record));
   }
 }
 
@@ -71,6 +71,51 @@ void DrawToCorners(const Shape& line, const PlaceIndex& corners, Shape* stretch)
   }
 }
 
+// Leaves of the parcels what the lines of that floor bound.
+void KeepServed(const Ledger& ledger, const FabricClass& lines, int64_t floor, Choice choice, Features* parcels) {
+  const auto isOfOther = [&](const Feature& parcel) { return FloorOf(parcel) != floor; };
+  if (std::ranges::none_of(*parcels, isOfOther)) return;
+  const LineSet present(ledger, ledger.Around(&lines, BoxesOf(*parcels), choice));
+  for (Feature& parcel : *parcels) {
+    if (isOfOther(parcel)) parcel.shape = Gather(present.SidesLeftToOtherFloors(parcel));
+  }
+  std::erase_if(*parcels, [](const Feature& parcel) { return parcel.shape.IsEmpty(); });
+}
+
+// Of one class and floor, with the parcels that they bound and the land that was left.
+void FindSurplus(const Ledger& ledger, const Features& lines, const Features& users, const Linework& left,
+                 std::vector<Surplus>* surplus) {
+  Linework used(ledger.Tolerance());
+  PlaceIndex corners(ledger.Tolerance());
+  for (const Feature& parcel : users) {
+    used.Add(parcel.shape);
+    for (size_t i = 0; i < parcel.shape.VertexCount(); ++i) corners.Add(parcel.shape.VertexAt(i));
+  }
+  const LineSet set(ledger, lines);
+  std::set<int64_t> needed;
+  for (const Feature& parcel : users) {
+    CheckDeadline();
+    for (const Feature* line : set.Along(parcel.shape)) needed.insert(line->row->Id());
+  }
+  for (const Feature& line : lines) {
+    if (!needed.contains(line.row->Id())) {
+      surplus->push_back({line});
+      continue;
+    }
+    Linework dropped(ledger.Tolerance());
+    bool hasDropped = false;
+    for (const Shape& bare : used.Uncovered(line.shape)) {
+      for (const Shape& stretch : left.Covered(bare)) {
+        dropped.Add(stretch);
+        hasDropped = true;
+      }
+    }
+    if (!hasDropped) continue;
+    surplus->push_back({line, dropped.Uncovered(line.shape)});
+    for (Shape& stretch : surplus->back().needed) DrawToCorners(line.shape, corners, &stretch);
+  }
+}
+
 }  // namespace
 
 LineSet::LineSet(const Ledger& ledger, Features lines) : m_lines(std::move(lines)), m_linework(ledger.Tolerance()) {
@@ -88,25 +133,45 @@ std::vector<const Feature*> LineSet::Along(const Shape& shape) const {
   return along;
 }
 
-std::vector<Shape> LineSet::Gaps(const Shape& shape) const {
+Linework LineSet::OnFloor(const Shape& shape, int64_t floor) const {
   Linework along(TolerancesOf(shape.reference).xy);
-  for (const Feature* line : Along(shape)) along.Add(line->shape);
-  return along.Gaps(shape);
+  for (const Feature* line : Along(shape)) {
+    if (FloorOf(*line) == floor) along.Add(line->shape);
+  }
+  return along;
 }
 
-Features LineSet::Along(const Features& parcels) const { return Select(parcels, true); }
+std::vector<Shape> LineSet::Gaps(const Shape& shape, int64_t floor) const { return OnFloor(shape, floor).Gaps(shape); }
 
-Features LineSet::NotAlong(const Features& parcels) const { return Select(parcels, false); }
+std::vector<Shape> LineSet::SidesLeftToOtherFloors(const Feature& parcel) const {
+  return OnFloor(parcel.shape, FloorOf(parcel)).Uncovered(parcel.shape);
+}
 
-Features LineSet::Select(const Features& parcels, bool isAlong) const {
+bool LineSet::Touches(const Feature& line) const {
+  return !OnFloor(line.shape, FloorOf(line)).Covered(line.shape).empty();
+}
+
+std::vector<size_t> LineSet::Bounding(const Feature& parcel) const {
+  std::vector<size_t> along = m_linework.ShapesAlong(parcel.shape);
+  const auto isOfOther = [&](size_t i) { return FloorOf(m_lines[i]) != FloorOf(parcel); };
+  if (std::ranges::none_of(along, isOfOther)) return along;
+  const std::vector<Shape> left = SidesLeftToOtherFloors(parcel);
+  std::erase_if(along, [&](size_t i) {
+    const auto serves = [&](const Shape& side) { return !StretchesAlong(m_lines[i].shape, side).empty(); };
+    return isOfOther(i) && std::ranges::none_of(left, serves);
+  });
+  return along;
+}
+
+Features LineSet::Along(const Features& parcels) const {
   std::vector<bool> along(m_lines.size());
   for (const Feature& parcel : parcels) {
     CheckDeadline();
-    for (const size_t i : m_linework.ShapesAlong(parcel.shape)) along[i] = true;
+    for (const size_t i : Bounding(parcel)) along[i] = true;
   }
   Features selected;
   for (size_t i = 0; i < m_lines.size(); ++i) {
-    if (along[i] == isAlong) selected.push_back(m_lines[i]);
+    if (along[i]) selected.push_back(m_lines[i]);
   }
   return selected;
 }
@@ -187,38 +252,19 @@ LineSet EnsureLines(const Ledger& ledger, const FabricClass& polygons, const Fea
 
 std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, const Features& former, Choice parcels) {
   std::vector<Surplus> surplus;
-  for (const auto& [of, own] : ByClass(lines)) {
+  for (const auto& [of, ofClass] : ByClass(lines)) {
     const FabricClass* polygons = ledger.Partner(*of);
-    Features users = ledger.Around(polygons, BoxesOf(own), parcels);
-    if (polygons && parcels != IsRetired) Append(LandOfSeeds(ledger, *polygons, BoxesOf(own)), &users);
-    Linework used(ledger.Tolerance()), left(ledger.Tolerance());
-    PlaceIndex corners(ledger.Tolerance());
-    for (const Feature& parcel : users) {
-      used.Add(parcel.shape);
-      for (size_t i = 0; i < parcel.shape.VertexCount(); ++i) corners.Add(parcel.shape.VertexAt(i));
-    }
+    Linework left(ledger.Tolerance());
     for (const Feature& parcel : former) {
       if (parcel.of == polygons) left.Add(parcel.shape);
     }
-    const LineSet ownSet(ledger, own);
-    std::set<int64_t> unused;
-    for (const Feature& line : ownSet.NotAlong(users)) unused.insert(line.row->Id());
-    for (const Feature& line : own) {
-      if (unused.contains(line.row->Id())) {
-        surplus.push_back({line});
-        continue;
-      }
-      Linework dropped(ledger.Tolerance());
-      bool hasDropped = false;
-      for (const Shape& bare : used.Uncovered(line.shape)) {
-        for (const Shape& stretch : left.Covered(bare)) {
-          dropped.Add(stretch);
-          hasDropped = true;
-        }
-      }
-      if (!hasDropped) continue;
-      surplus.push_back({line, dropped.Uncovered(line.shape)});
-      for (Shape& stretch : surplus.back().needed) DrawToCorners(line.shape, corners, &stretch);
+    std::map<int64_t, Features> floors;
+    for (const Feature& line : ofClass) floors[FloorOf(line)].push_back(line);
+    for (const auto& [floor, own] : floors) {
+      Features users = ledger.Around(polygons, BoxesOf(own), parcels);
+      if (polygons && parcels != IsRetired) Append(LandOfSeeds(ledger, *polygons, BoxesOf(own)), &users);
+      KeepServed(ledger, *of, floor, parcels == IsParcel ? IsCurrent : parcels, &users);
+      FindSurplus(ledger, own, users, left, &surplus);
     }
   }
   return surplus;

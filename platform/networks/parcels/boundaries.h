@@ -6,7 +6,8 @@
 // Keeps lines and points in step with the parcels.
 namespace kelvo::parcels {
 
-// Lines, to be found by where they run.
+// Lines, to be found by where they run. A parcel is bounded by those of its own floor, and where that has none, by
+// those of others.
 class LineSet {
  public:
   LineSet(const Ledger& ledger, Features lines);
@@ -16,14 +17,17 @@ class LineSet {
   std::vector<const Feature*> Along(const Shape& shape) const;
   // Each once, in their order.
   Features Along(const Features& parcels) const;
-  Features NotAlong(const Features& parcels) const;
-  // Where none runs along the shape. One that merely touches it may go with other parcels.
-  std::vector<Shape> Gaps(const Shape& shape) const;
-  // Whether some of the shape runs along them.
-  bool Touches(const Shape& shape) const { return !m_linework.Covered(shape).empty(); }
+  // Where none of that floor runs along the shape. One that merely touches it may go with other parcels.
+  std::vector<Shape> Gaps(const Shape& shape, int64_t floor) const;
+  // The sides of the parcel that have no line of its own floor.
+  std::vector<Shape> SidesLeftToOtherFloors(const Feature& parcel) const;
+  // Whether some of the line runs along others of its floor.
+  bool Touches(const Feature& line) const;
 
  private:
-  Features Select(const Features& parcels, bool isAlong) const;
+  // Those of that floor that run along the shape.
+  Linework OnFloor(const Shape& shape, int64_t floor) const;
+  std::vector<size_t> Bounding(const Feature& parcel) const;
 
   Features m_lines;
   Linework m_linework;

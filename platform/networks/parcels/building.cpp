@@ -14,8 +14,6 @@
 namespace kelvo::parcels {
 namespace {
 
-int64_t FloorOf(const Feature& feature) { return feature[kFloorOrder].Integer(); }
-
 struct Loop {
   Shape shape;
   // That of its lines. None for a loop of lines from several floors.

@@ -70,7 +70,7 @@ void MoveInto(const Ledger& ledger, const Feature& feature, const Feature& copy)
 
 bool AreTwins(const Feature& a, const Feature& b) {
   const auto agree = [&](std::string_view column) { return a[column] == b[column]; };
-  return SameCoordinates(a.shape, b.shape) && std::ranges::all_of(kMeasurements, agree) &&
+  return SameCoordinates(a.shape, b.shape) && agree(kFloorOrder) && std::ranges::all_of(kMeasurements, agree) &&
          std::ranges::all_of(kRecords, agree);
 }
 
@@ -81,7 +81,7 @@ void MoveLines(const Ledger& ledger, const Features& former, const Features& arr
   const Features lines = LinesOf(ledger, former);
   const LineSet present(ledger, ledger.Around(&target, BoxesOf(lines), IsCurrent));
   for (const auto& [line, needed] : FindSurplus(ledger, lines, former)) {
-    if (needed.empty() && !present.Touches(line.shape)) MoveInto(ledger, line, CopyOf(line, target));
+    if (needed.empty() && !present.Touches(line)) MoveInto(ledger, line, CopyOf(line, target));
   }
   const Features rest = LinesOf(ledger, former);
   EnsureLines(ledger, polygons, arrived, rest, kNullGuid);
@@ -142,15 +142,20 @@ void CopyLinesToParcelType(const Ledger& ledger, const LineCopy& how) {
   const Features parents = ledger.FindParcels(how.parents), lines = LinesOf(ledger, parents);
   const FabricClass& polygons = ledger.ParcelsNamed(how.targetClass);
   if (!ledger.Partner(polygons)) FailRequest(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
-  EnsureLines(ledger, polygons, parents, lines, how.record,
-              how.lineAttributes ? Inheritance::Everything : Inheritance::Measurements);
+  Features seeds;
   for (const Feature& parent : parents) {
-    const Feature seed =
-        Draft(polygons, SeedIn(parent.shape), how.record, {how.polygonAttributes ? &parent : nullptr, how.subtype});
-    seed.Put(kIsSeed, 1);
+    const Feature& seed = seeds.emplace_back(
+        Draft(polygons, parent.shape, how.record, {how.polygonAttributes ? &parent : nullptr, how.subtype}));
+    seed.Put(kFloorOrder, parent[kFloorOrder]);
     Override(seed, how.overrides);
-    seed.Store();
     if (how.retireParents) Retire(parent, how.record);
+  }
+  EnsureLines(ledger, polygons, seeds, lines, how.record,
+              how.lineAttributes ? Inheritance::Everything : Inheritance::Measurements);
+  for (Feature& seed : seeds) {
+    seed.Reshape(SeedIn(seed.shape));
+    seed.Put(kIsSeed, 1);
+    seed.Store();
   }
   if (how.retireParents) RetireSurplus(ledger, FindSurplus(ledger, lines, parents), how.record);
 }

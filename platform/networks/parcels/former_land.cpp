@@ -16,7 +16,7 @@ struct State {
   Moment from;
   // A parcel, or a line that was not retired.
   bool isCurrent;
-  bool isSeed;
+  ComPtr<IRow> seed;  // null for any other
   Shape shape;
 };
 
@@ -30,7 +30,7 @@ class Past {
       const Feature feature{&of, state.row};
       const bool isSeed = of.role == ClassRole::ParcelPolygons && IsCurrent(feature) && feature.IsSet(kIsSeed);
       m_states.push_back({state.objectId, state.from, !state.isDeleted && isCurrent(feature),
-                          !state.isDeleted && isSeed, ShapeIn(state.row)});
+                          !state.isDeleted && isSeed ? state.row : nullptr, ShapeIn(state.row)});
       m_index.Add(m_states.back().shape.Bounds());
     }
   }
@@ -178,7 +178,7 @@ Features LandOfSeeds(const Ledger& ledger, const FabricClass& polygons, const Bo
       const State& state = past.States()[i];
       if (past.IsFirst(i)) land = nullptr;
       if (state.isCurrent) land = &state;
-      if (land && state.isSeed && !past.EndOf(i)) lands.push_back({&polygons, nullptr, land->shape});
+      if (land && state.seed && !past.EndOf(i)) lands.push_back({&polygons, state.seed, land->shape});
     }
   }
   return lands;

@@ -19,6 +19,7 @@ std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& po
                                      std::span<const Claim> claims, std::vector<Shape> loops);
 
 // What the parcels held that have been shrunk to seeds, where it meets the boxes. They need their lines to grow again.
+// Their rows are to be read only.
 Features LandOfSeeds(const Ledger& ledger, const FabricClass& polygons, const Boxes& boxes);
 
 }  // namespace kelvo::parcels

@@ -76,6 +76,7 @@ bool IsAny(const Feature&) { return true; }
 bool IsCurrent(const Feature& feature) { return feature[kRetiredByRecord].Text().empty(); }
 bool IsRetired(const Feature& feature) { return !IsCurrent(feature); }
 bool IsParcel(const Feature& polygon) { return IsCurrent(polygon) && !polygon.IsSet(kIsSeed); }
+int64_t FloorOf(const Feature& feature) { return feature[kFloorOrder].Integer(); }
 
 Boxes BoxesOf(const Features& features) {
   Boxes boxes;

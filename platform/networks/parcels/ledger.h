@@ -61,6 +61,8 @@ bool IsCurrent(const Feature& feature);
 bool IsRetired(const Feature& feature);
 // Of a polygon: current, and no seed.
 bool IsParcel(const Feature& polygon);
+// Without one it is the ground floor.
+int64_t FloorOf(const Feature& feature);
 
 Boxes BoxesOf(const Features& features);
 Boxes BoxesOf(std::span<const Vertex> places);

@@ -14,9 +14,7 @@ int64_t CountRows(const Ledger& ledger, std::initializer_list<ClassRole> roles) 
 
 }  // namespace
 
-bool ShareFloor(const Feature& a, const Feature& b) {
-  return a.of == b.of && a[kFloorOrder].Integer() == b[kFloorOrder].Integer();
-}
+bool ShareFloor(const Feature& a, const Feature& b) { return a.of == b.of && FloorOf(a) == FloorOf(b); }
 
 void AddParcels(const Ledger& ledger, const Features& drafts, const Features& models, const Guid& record,
                 IPropertySet* overrides) {

@@ -20,7 +20,7 @@ void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& p
   Features lines, models;
   for (const Feature& line : LinesOf(ledger, parcels, IsAny)) {
     const bool isOfRecord = line.GuidIn(kRetiredByRecord) == record;
-    if (isOfRecord && present.Touches(line.shape)) {
+    if (isOfRecord && present.Touches(line)) {
       models.push_back(line);
       continue;
     }
