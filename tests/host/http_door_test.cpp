@@ -169,6 +169,7 @@ TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
       {R"({"Content-Type": "image/SVG+xml", "attachmentInfo": {"name": "a.svg"}})", 200, "Content-Disposition",
        "attachment; filename=\"a.svg\""},
       {R"({"Content-Type": "text/html"})", 200, "Content-Disposition", "attachment"},
+      {R"({"Content-Type": "a/b\tc"})", 200, "Content-Type", "application/octet-stream"},
       {R"({"Cache-Control": "a\r\nSet-Cookie: b"})", 500, "Set-Cookie", ""},
   };
   for (const auto& [properties, status, header, value] : cases) {

@@ -85,14 +85,15 @@ HttpAnswer Translate(const RestResponse& response, const path& outputFolder) {
     return answer;
   }
   if (Member<String>(response.properties, kReturnType) == "file") OpenNamedFile(response, outputFolder, answer);
-  if (answer.contentType.empty()) answer.contentType = ContentTypeOf("");
+  // A type that came with an attachment may be anything, and must not keep it from being read.
+  if (answer.contentType.empty() || HasControlCharacter(answer.contentType)) answer.contentType = ContentTypeOf("");
   if (IsActive(answer.contentType)) MakeDownload(answer);
   if (answer.status == 401) SetHeader(answer, "WWW-Authenticate", "Bearer");
   const bool isText = answer.contentType.starts_with("text/") || answer.contentType.ends_with("json");
   if (isText && answer.contentType.find(';') == String::npos) answer.contentType += "; charset=utf-8";
 
   const auto isBroken = [](const auto& header) { return HasControlCharacter(header.first + header.second); };
-  if (HasControlCharacter(answer.contentType) || std::any_of(answer.headers.begin(), answer.headers.end(), isBroken)) {
+  if (std::any_of(answer.headers.begin(), answer.headers.end(), isBroken)) {
     Fail(E_FAIL, "A header of the answer holds a line break.");
   }
   return answer;
