@@ -187,6 +187,21 @@ TEST(ResizeImage, ShrinksPicturesAndLeavesAllElse) {
     const Image small(read(static_cast<int>(picture.size), picture.data.data()), gdImageDestroy);
     EXPECT_EQ(std::pair(gdImageSX(small), gdImageSY(small)), std::pair(10, 5));
   }
+  // A phone held upright: the sensor's picture is wider than high, and a note has it turned.
+  const String exif(
+      "\xFF\xE1\0\x22"
+      "Exif\0\0II\x2A\0\x08\0\0\0\1\0\x12\1\3\0\1\0\0\0\6\0\0\0\0\0\0\0",
+      36);
+  int size = 0;
+  void* bytes = gdImageJpegPtr(Image(gdImageCreateTrueColor(40, 20), gdImageDestroy).get(), &size, 80);
+  Attachment photo = File("photo", "", String(static_cast<char*>(bytes), size).insert(2, exif));
+  gdFree(bytes);
+  EXPECT_EQ(ResizeImage(&photo, 20), S_FALSE);
+  ASSERT_OK(ResizeImage(&photo, 10));
+  EXPECT_THAT(photo.data, HasSubstr(String("\1\x12\0\3\0\0\0\1\0\6", 10)));
+  const Image small(gdImageCreateFromJpegPtr(static_cast<int>(photo.size), photo.data.data()), gdImageDestroy);
+  EXPECT_EQ(std::pair(gdImageSX(small), gdImageSY(small)), std::pair(20, 10));
+
   Attachment text = File("text", "image/png", "no picture");
   EXPECT_EQ(ResizeImage(&text, 10), S_FALSE);
   EXPECT_EQ(text.data, "no picture");
