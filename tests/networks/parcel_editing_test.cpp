@@ -245,9 +245,14 @@ TEST(ParcelEditing, MergeAddsStatedAreasAndRetiresWhatLayBetween) {
   // Into another type, in two parts, and without a record.
   const ParcelReference far = land.Survey("tax", Corners(50, 0, 60, 10), Stated(1000, kSquareFeet));
   land.Set(land.Find("tax_lines").front(), {{"Distance", 10.01}});
-  land.Edit(Merge, {.parents = land.Find("tax"), .targetClass = "lots", .into = far.id, .areaUnit = kSquareMetres});
+  land.Edit(Merge, {.parents = land.Find("tax"),
+                    .targetClass = "lots",
+                    .into = far.id,
+                    .areaUnit = kSquareMetres,
+                    .overrides = Overrides("FloorOrder", 2)});
   EXPECT_THAT(land.Current("lots", "owner, use, CalculatedArea"), ElementsAre("null|1|400"));
   EXPECT_NEAR(ValueOf(land.Open("lots"), 1, "StatedArea").Number(), 312 + 92.90304, 1e-9);
+  EXPECT_THAT(land.Current("lots_lines", "FloorOrder"), Each("2"));
   EXPECT_THAT(land.Find("lots_lines", "Distance = 10.01"), SizeIs(1));
   EXPECT_EQ(land.Counts("1 = 1"), "2 1 10");
   EXPECT_THAT(land.Errors(), IsEmpty());

@@ -16,24 +16,21 @@ int64_t CountRows(const Ledger& ledger, std::initializer_list<ClassRole> roles) 
 
 bool ShareFloor(const Feature& a, const Feature& b) { return a.of == b.of && FloorOf(a) == FloorOf(b); }
 
-void AddParcels(const Ledger& ledger, const Features& drafts, const Features& models, const Guid& record,
-                IPropertySet* overrides) {
+void AddParcels(const Ledger& ledger, const Features& drafts, const Features& models, const Guid& record) {
   for (const auto& [polygons, own] : ByClass(drafts)) {
     const LineSet lines = EnsureLines(ledger, *polygons, own, models, record);
     for (const Feature& parcel : own) {
       PutCalculatedArea(parcel);
       PutMisclose(parcel, lines);
-      Override(parcel, overrides);
       parcel.Store();
     }
   }
 }
 
-void ReplaceParcels(const Ledger& ledger, const Features& parents, const Features& drafts, const Guid& record,
-                    IPropertySet* overrides) {
+void ReplaceParcels(const Ledger& ledger, const Features& parents, const Features& drafts, const Guid& record) {
   const Features lines = LinesOf(ledger, parents);
   for (const Feature& parent : parents) Retire(parent, record);
-  AddParcels(ledger, drafts, lines, record, overrides);
+  AddParcels(ledger, drafts, lines, record);
   RetireSurplus(ledger, FindSurplus(ledger, lines, parents), record);
 }
 

@@ -6,11 +6,9 @@
 namespace kelvo::parcels {
 
 // Stores the drafts with their lines, points and measures. `models` are lines to copy where their type has none.
-void AddParcels(const Ledger& ledger, const Features& drafts, const Features& models, const Guid& record,
-                IPropertySet* overrides = nullptr);
+void AddParcels(const Ledger& ledger, const Features& drafts, const Features& models, const Guid& record);
 // The same in place of the parents, whose lines and points go unless something current needs them.
-void ReplaceParcels(const Ledger& ledger, const Features& parents, const Features& drafts, const Guid& record,
-                    IPropertySet* overrides = nullptr);
+void ReplaceParcels(const Ledger& ledger, const Features& parents, const Features& drafts, const Guid& record);
 
 // Gives the current parcels the lines, points and measures that they lack, as polygons from elsewhere do. True when it
 // had to.

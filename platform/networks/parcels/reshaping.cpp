@@ -149,7 +149,9 @@ void Merge(const Ledger& ledger, const Merger& how) {
     gains.push_back({&merged, &parent});
   }
   PutStatedArea(merged, shares, how.areaUnit);
-  ReplaceParcels(ledger, parents, {merged}, how.record, how.overrides);
+  // They may name another floor or area unit.
+  Override(merged, how.overrides);
+  ReplaceParcels(ledger, parents, {merged}, how.record);
   RefuseOverlaps(ledger, gains);
 }
 
