@@ -53,6 +53,8 @@ struct WebhookDefinition {
 struct ServiceDefinition {
   String name;  // "name" or "folder/name"; empty: after the map's file.
   String map;   // A map definition, a GeoPackage or a geodatabase folder.
+  // The map definition as it was when the service started, for instances and jobs that begin later.
+  String mapDocument;
   String owner;
   bool isPublic = true;  // Else anonymous callers are refused.
   int32_t workers = 0;   // 0: as many as the host says.

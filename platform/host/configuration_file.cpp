@@ -44,6 +44,7 @@ void ReadProperties(EntryReader& entry, Settings* settings) {
 }
 
 constexpr int32_t kMostWorkers = 1024;
+constexpr char kMapDocument[] = "mapDocument";
 constexpr int32_t kLongestRequestSeconds = 86'400;
 
 template <class Document>
@@ -122,6 +123,7 @@ void ReadService(EntryReader& entry, const path& folder, ServiceDefinition& serv
   entry.Read("name", &service.name);
   ReadPath(entry, "map", folder, &service.map);
   if (service.map.empty()) entry.Reject("map", "is missing");
+  entry.Read(kMapDocument, &service.mapDocument);
   entry.Read("owner", &service.owner);
   String access = "public";
   entry.Read("access", &access);
@@ -189,6 +191,7 @@ void WriteService(const ServiceDefinition& service, JSONWriter& writer) {
   writer.StartObject();
   writer.Write(c_name, service.name);
   writer.Write("map", service.map);
+  if (!service.mapDocument.empty()) writer.Write(kMapDocument, service.mapDocument);
   writer.Write("owner", service.owner);
   WriteSettings("properties", service.properties, writer);
   writer.StartObject("extensions");

@@ -124,7 +124,7 @@ ComPtr<IUnknown> CreateHostedMapServer(const HostConfiguration& host, const Serv
                                        IServerExtensionLookup* siblings) {
   CreateFolder(host.OutputFolder(service.name));
   const auto map = Make<HostedMapServer>(host, service, siblings);
-  map->Load(std::string_view(service.map));
+  map->Load(service.map, service.mapDocument);
   return AsUnknown(map);
 }
 

@@ -128,6 +128,7 @@ void ServiceInstance::LoadMap() {
   ClearErrorInfo();
   m_failures.clear();
   m_links = Make<ServiceLinks>();
+  if (m_definition.mapDocument.empty()) m_definition.mapDocument = MapDefinition::ReadDocument(m_definition.map);
   m_map = CreateHostedMapServer(m_host, m_definition, m_links);
   m_links->map = m_map;
 }

@@ -113,7 +113,7 @@ bool IsOtherData(const path& file, std::string_view text) {
   return !has("\"kelvoMap\"") && (file.extension() != ".json" || has("\"FeatureCollection\""));
 }
 
-String ReadDocument(const path& file) {
+String ReadJson(const path& file) {
   String bytes, json;
   if (Failed(GuardedOut(&bytes, [&] { return ReadWholeFile(file); }))) Fail(E_INVALIDARG);
   const HRESULT decoded = GuardedOut(&json, [&] { return DecodeText(bytes); });
@@ -148,22 +148,34 @@ void TakeZoneOfData(MapDefinition* map) {
   }
 }
 
-}  // namespace
-
-MapDefinition MapDefinition::Load(std::string_view name) {
+template <class Read>
+auto ReadFrom(std::string_view name, Read read) {
   ClearErrorInfo();
   try {
     path file = std::filesystem::absolute(name).lexically_normal();
     if (!file.has_filename()) file = file.parent_path();
-    const String json = IsDatabase(file) ? DocumentOf(file) : ReadDocument(file);
-    MapDefinition map = Parse(json, file.parent_path().native());
-    TakeZoneOfData(&map);
-    return map;
+    return read(file);
   } catch (...) {
     const HRESULT result = ResultOfException();
     const String reason = ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo{}));
     Fail(result, Format("The map %s cannot be read. %s", name, reason));
   }
+}
+
+}  // namespace
+
+MapDefinition MapDefinition::Load(std::string_view name, std::string_view document) {
+  return ReadFrom(name, [&](const path& file) {
+    String json(document);
+    if (json.empty()) json = IsDatabase(file) ? DocumentOf(file) : ReadJson(file);
+    MapDefinition map = Parse(json, file.parent_path().native());
+    TakeZoneOfData(&map);
+    return map;
+  });
+}
+
+String MapDefinition::ReadDocument(std::string_view name) {
+  return ReadFrom(name, [](const path& file) { return IsDatabase(file) ? String() : ReadJson(file); });
 }
 
 MapDefinition MapDefinition::Parse(std::string_view text, std::string_view folder) {

@@ -80,7 +80,10 @@ struct MapInfo {
 struct MapDefinition {
   // A JSON document, a GeoPackage or a geodatabase folder, told apart by content. Missing or unreadable: E_INVALIDARG;
   // malformed: E_FAIL. The error text names path and member.
-  static MapDefinition Load(std::string_view path);
+  // Where a `document` is given, it counts in place of what the file holds by now.
+  static MapDefinition Load(std::string_view path, std::string_view document = {});
+  // The text of a JSON document, with the errors of Load; empty for data, whose map is made anew each time.
+  static String ReadDocument(std::string_view path);
   // Databases are looked for relative to `folder`.
   static MapDefinition Parse(std::string_view json, std::string_view folder);
 

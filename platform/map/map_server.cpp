@@ -20,8 +20,8 @@ IMap& IMapServer::LoadedMap() const {
   return *m_map;
 }
 
-void IMapServer::Load(std::string_view path) {
-  TakeMap(MapDefinition::Load(path));
+void IMapServer::Load(std::string_view path, std::string_view document) {
+  TakeMap(MapDefinition::Load(path, document));
   m_path = std::filesystem::absolute(path).lexically_normal();
 }
 

@@ -43,7 +43,7 @@ class IMapServer : public ClassObject<IMapServer, IPersistStream> {
   explicit IMapServer(MapServerSettings settings = {}) : m_settings(std::move(settings)) {}
 
   // The codes of MapDefinition::Load.
-  void Load(std::string_view path);
+  void Load(std::string_view path, std::string_view document = {});
   void Load(MapDefinition definition);
   ComPtr<IMap> GetMap() { return &LoadedMap(); }
   // Null for an unknown id.

@@ -4,6 +4,8 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <future>
+
 #include "base/deadline.h"
 #include "base/hash.h"
 #include "base/sqlite.h"
@@ -77,6 +79,38 @@ TEST_F(ServedFileTest, ALinkThatIsTurnedToAnotherFileIsFollowed) {
   EXPECT_EQ(program.Stop(), 0);
   EXPECT_THAT(Judge(file), ElementsAre("ok", "2"));
   EXPECT_THAT(Judge(next), ElementsAre("ok", "4"));
+}
+
+TEST_F(ServedFileTest, AChangedMapDefinitionWaitsForTheNextStart) {
+  const String map = data.Folder() / "map.json";
+  const auto define = [&](const char* condition) {
+    WriteWholeFile(map, Format(R"({"kelvoMap": 1, "database": "%s",
+        "tables": [{"id": 0, "source": "notes", "definition": "%s"}]})",
+                               file, condition));
+  };
+  define("text = 'first'");
+  const RunningProgram program({map});
+  HttpClient client = program.Service("map");
+  ASSERT_EQ(Add(client).status, 200);
+  define("1 = 1");
+
+  // So many at once need new workers.
+  std::vector<std::future<String>> counts;
+  for (int i = 0; i < 16; ++i) {
+    counts.push_back(std::async(std::launch::async, [&] {
+      HttpClient own = program.Service("map");
+      return Count(own);
+    }));
+  }
+  for (std::future<String>& count : counts) EXPECT_EQ(count.get(), "1");
+  const HttpResult job = client.Post("/createReplica", {{"layers", "0"},
+                                                        {"layerQueries", R"({"0": {"queryOption": "useFilter"}})"},
+                                                        {"syncModel", "none"},
+                                                        {"dataFormat", "csv"},
+                                                        {"async", "true"}});
+  const String rows = HttpClient().Get(AwaitJob(job.At("statusUrl")).At("resultUrl")).body;
+  EXPECT_THAT(rows, HasSubstr("first"));
+  EXPECT_EQ(std::ranges::count(rows, '\n'), 2) << rows;
 }
 
 TEST_F(ServedFileTest, ALimitOnItsSizeFailsTheEditAndNothingElse) {
