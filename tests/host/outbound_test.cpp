@@ -150,6 +150,7 @@ TEST_F(OutboundTest, AWebhookIsRepeatedAtGrowingIntervalsAndGivenUpAfterThreeDay
   EXPECT_THAT(deliverAfter(1), SizeIs(1));
   EXPECT_THAT(deliverAfter(2), IsEmpty());
   EXPECT_THAT(deliverAfter(3), SizeIs(1));
+  EXPECT_THAT(deliverAfter(-2 * 24 * 60), SizeIs(1)) << "The clock was ahead and has been set right.";
   EXPECT_THAT(deliverAfter(3 * 24 * 60), SizeIs(1));
   EXPECT_THAT(deliverAfter(9 * 24 * 60), IsEmpty());
 }

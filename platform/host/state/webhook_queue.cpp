@@ -53,10 +53,11 @@ void Distribute(SqliteConnection& database, const ServiceDefinition& service) {
 std::vector<Message> FindDue(SqliteConnection& database, const ServiceDefinition& service, const String& url,
                              Moment now) {
   std::vector<Message> messages;
+  // None is put off for more than a day, unless the clock was ahead and has been set right.
   for (SqliteStatement row(database,
-                           "SELECT id, body, created, attempts FROM webhook_message WHERE service = ? AND url = ? AND "
-                           "next_try <= ? ORDER BY id LIMIT 1000",
-                           QueueOf(service), url, now);
+                           "SELECT id, body, created, attempts FROM webhook_message WHERE service = ?1 AND url = ?2 "
+                           "AND (next_try <= ?3 OR next_try > ?3 + ?4) ORDER BY id LIMIT 1000",
+                           QueueOf(service), url, now, kMillisecondsPerDay);
        row.Next();) {
     messages.push_back({row.Integer(0), String(row.Text(1)), row.Integer(2), row.Integer(3)});
   }
@@ -128,7 +129,9 @@ void DeliverWebhooks(SqliteConnection& database, const ServiceDefinition& servic
       if (stop && Failed(posted)) return;
       Settle(database, message, Succeeded(posted), now);
     }
-    WarnIfFailed(posted, Format("A webhook of %s was not delivered", service.name));
+    // The rest of an address often holds a secret.
+    if (Failed(posted))
+      WarnIfFailed(posted, Format("A webhook of %s for %s was not delivered", service.name, HostOfUrl(subscriber.url)));
   }
 }
 
