@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/files.h"
 #include "base/sqlite.h"
 #include "base/text.h"
@@ -73,6 +75,8 @@ void ReadAccount(EntryReader& entry, Account& account) {
 // Rows belong to a name without regard to case. The very same name is one user with several tokens.
 void RejectNamesake(EntryReader& entry, const std::vector<Account>& accounts) {
   const String& user = accounts.back().user;
+  if (user.empty() && std::ranges::count(accounts, user, &Account::user) > 1)
+    entry.Reject("user", "is empty a second time: all callers without a token have one account");
   for (const Account& other : accounts) {
     if (other.user == user || !EqualNoCase(other.user, user)) continue;
     entry.Reject("user", Format("differs from '%s' only in case: each would own the rows of the other", other.user));
@@ -153,6 +157,8 @@ void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   for (String* url : {&host.publicUrl, &host.portalUrl}) {
     while (url->ends_with('/')) url->pop_back();
   }
+  if (host.publicUrl.ends_with("/rest/services") || host.publicUrl.find_first_of("?#") != String::npos)
+    entry.Reject("publicUrl", "must be what stands before /rest/services");
   ReadPath(entry, "certificate", folder, &host.certificate);
   ReadPath(entry, "privateKey", folder, &host.privateKey);
   // The door would speak without TLS, and tokens travel in clear.

@@ -47,6 +47,8 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"services": [{"name": "a"}]})", "services[0].map is missing"},
       {R"({"services": [{"map": "a", "webhooks": [{"url": "http://a", "events": "rowsMade"}]}]})", "'rowsMade'"},
       {R"({"publicUrl": "https://a.example "})", "publicUrl must be"},
+      {R"({"publicUrl": "https://a.example/maps/rest/services/"})", "publicUrl must be what stands before"},
+      {R"({"accounts": [{"user": "", "privileges": []}, {"user": ""}]})", "accounts[1].user is empty a second time"},
       {R"({"accounts": [{"user": "ann"}]})", "accounts[0].tokenSha256"},
       {R"({"accounts": [{"user": "ann", "tokenSha256": "%1"}, {"user": "ben", "tokenSha256": "g%2"}]})",
        "accounts[1].tokenSha256 must have 64 hex"},
