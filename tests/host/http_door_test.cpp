@@ -303,6 +303,8 @@ TEST_F(DoorTest, RequestsOnOneConnectionStayApart) {
     return all.size() - Replace(all, "HTTP/1.1 ", "HTTP/1.1").size();
   };
   EXPECT_EQ(answers("POST " + kProbe + " HTTP/1.1\r\nHost: a\r\n\r\n" + get + get), 3U);
+  // Also of a client who never ends the connection itself.
+  EXPECT_EQ(answers("GET " + kProbe + " HTTP/1.1\r\nHost: a\r\nConnection: Close\r\n\r\n" + get), 1U);
   // A body that nobody read is never taken for the next request.
   EXPECT_EQ(answers(Format("POST /nothing HTTP/1.1\r\nHost: a\r\nContent-Length: %d\r\n\r\n%s", get.size(), get)), 1U);
 }

@@ -229,8 +229,15 @@ class LibraryServer final : public HttpServer, private httplib::Server {
     HttpConnection connection(socket, m_tls.get(), activity.lagsFrom);
     t_connection = &connection;
     ConnectionStream stream(connection);
+    bool closed = false;
     const std::function prepare = [&](httplib::Request& request) {
       activity.idle = false;
+      // The library knows this word in small letters only, and such a client waits for the end.
+      if (const auto found = request.headers.find("Connection");
+          found != request.headers.end() && EqualNoCase(found->second, "close")) {
+        found->second = "close";
+        closed = true;
+      }
       const Framing framing = FramingOf(request);
       t_isAmbiguous = framing == Framing::ambiguous;
       t_betweenRequests = framing == Framing::length && LeadingInteger(request.get_header_value("Content-Length")) == 0;
@@ -241,7 +248,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       request.path = "/";  // Routes are regular expressions, which recurse for each character.
       request.ranges.clear();
     };
-    for (bool closed = false; !closed && !m_listener.IsStopping(); activity.idle = true) {
+    for (; !closed && !m_listener.IsStopping(); activity.idle = true) {
       t_betweenRequests = false;
       connection.ExpectInput();
       connection.Allow(kLargestHead);
