@@ -53,8 +53,9 @@ void ReadOption(std::string_view option, std::string_view value, CommandLine& li
 void AddFiles(const std::vector<String>& files, HostConfiguration& host) {
   bool isConfigured = false;
   for (const String& file : files) {
-    std::error_code ignored;
-    if (!std::filesystem::exists(file, ignored)) Fail(E_INVALIDARG, Format("%s: there is no such file.", file));
+    std::error_code error;
+    if (!std::filesystem::exists(file, error))
+      Fail(E_INVALIDARG, Format("%s: %s.", file, error ? error.message() : "there is no such file"));
     if (!HostConfiguration::IsConfigurationFile(file)) {
       host.services.push_back({.map = file});
       continue;

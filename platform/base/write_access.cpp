@@ -16,9 +16,10 @@ bool IsFrozen(const std::string& file) {
 }
 
 bool MayWriteDatabase(const std::string& file) {
+  if (IsFrozen(file)) return false;
   std::error_code missing;
   const std::filesystem::path real = std::filesystem::canonical(file, missing);
-  return !IsFrozen(file) && access(real.c_str(), W_OK) == 0 && access(real.parent_path().c_str(), W_OK) == 0;
+  return access(real.c_str(), W_OK) == 0 && access(real.parent_path().c_str(), W_OK) == 0;
 }
 
 }  // namespace kelvo

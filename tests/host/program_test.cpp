@@ -44,6 +44,7 @@ TEST_F(ProgramTest, OffersOnlyReadingOnAFileThatIsNotToBeWritten) {
   chmod(data.Path().c_str(), 0444);
   const RunningProgram program({data.Path()});
   EXPECT_EQ(program.Service("test").Get("/").At("capabilities"), "Query,Extract");
+  EXPECT_THAT(program.Output(), HasSubstr("the server may not write to " + String(data.Path())));
   EXPECT_EQ(program.Service("test").Post("/0/addFeatures", {{"features", "[{}]"}}).status, 403);
   const HttpResult extract = program.Service("test").Post("/createReplica", {{"layers", "0"}, {"syncModel", "none"}});
   EXPECT_EQ(extract.status, 200) << extract.body;

@@ -81,6 +81,20 @@ TEST_F(ServedFileTest, ALinkThatIsTurnedToAnotherFileIsFollowed) {
   EXPECT_THAT(Judge(next), ElementsAre("ok", "4"));
 }
 
+TEST_F(ServedFileTest, ABackupThatMayNotBeWrittenTakesEditsOnceItMay) {
+  const String backup = UnopenedCopy(data, "backup.gpkg");
+  RunningProgram program({file});
+  HttpClient client = program.Service("diary");
+  ASSERT_EQ(Add(client).status, 200);
+  std::filesystem::permissions(backup, std::filesystem::perms(0444));
+  std::filesystem::rename(backup, file);
+  EXPECT_EQ(Add(client).status, 500);
+  EXPECT_THAT(program.Log(), HasSubstr("the server may not write to the new one"));
+  std::filesystem::permissions(file, std::filesystem::perms(0644));
+  EXPECT_EQ(Add(client).status, 200);
+  EXPECT_EQ(Count(client), "2");
+}
+
 TEST_F(ServedFileTest, AChangedMapDefinitionWaitsForTheNextStart) {
   const String map = data.Folder() / "map.json";
   const auto define = [&](const char* condition) {

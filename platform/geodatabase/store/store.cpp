@@ -181,9 +181,15 @@ void Store::CheckInPlace() {
   // Workers that open the link later would serve another file than this one.
   std::error_code missing;
   const String& link = m_options.link;
-  if (hasMoved || (!link.empty() && !std::filesystem::equivalent(link, m_options.file, missing))) {
-    Fail(E_DATABASE, "The file of the geodatabase was removed or replaced.");
+  const String& file = m_options.file;
+  if (hasMoved || (!link.empty() && !std::filesystem::equivalent(link, file, missing))) {
+    const bool isLocked = std::filesystem::exists(file, missing) && !MayWriteDatabase(file);
+    Fail(E_DATABASE, Format("The file of the geodatabase was removed or replaced%s.",
+                            isLocked ? ", and the server may not write to the new one" : ""));
   }
+  // After a restore by another user somebody has mended that.
+  if (m_readOnly && !m_options.untrusted && access(file.c_str(), W_OK) == 0 && MayWriteDatabase(file))
+    Fail(E_DATABASE, "The file of the geodatabase may be written by now.");
 }
 
 // Every request asks. The first statement stays on its row, so that the two share one read of the file.

@@ -5,7 +5,9 @@
 #include <algorithm>
 
 #include "base/hash.h"
+#include "base/sqlite.h"
 #include "base/text.h"
+#include "base/write_access.h"
 #include "host/service_environment.h"
 #include "json/vocabulary.h"
 
@@ -66,10 +68,15 @@ void DescribeCaller(const Account& account, const ServiceDefinition& service, IP
 
 String TellEditors(const HostConfiguration& host, const ServiceDefinition& service) {
   if (std::ranges::none_of(service.extensions, TakesEdits)) {
-    const std::filesystem::path folder = std::filesystem::absolute(service.map).parent_path();
-    const bool isLocked = access(folder.c_str(), W_OK) != 0;
+    const std::filesystem::path file = std::filesystem::absolute(service.map), folder = file.parent_path();
+    String locked;
+    if (access(folder.c_str(), W_OK) != 0) {
+      locked = "the folder " + folder.native();
+    } else if (IsSqliteFile(file.native()) && !MayWriteDatabase(file)) {
+      locked = file;
+    }
     return Format("%s is for reading only%s.", service.name,
-                  isLocked ? Format(": the server may not write to the folder %s", folder.native()) : "");
+                  locked.empty() ? "" : ": the server may not write to " + locked);
   }
   const Account& anonymous = AnonymousAccount(host);
   if (MayUse(anonymous, service) && !MayOnlyRead(anonymous, service)) {
