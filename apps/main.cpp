@@ -13,6 +13,7 @@
 #include "host/door/accounts.h"
 #include "host/http_door.h"
 #include "host/jobs.h"
+#include "host/state/databases.h"
 #include "prepare_command.h"
 
 namespace orvane {
@@ -64,17 +65,26 @@ void PrintAddresses(const HttpDoor& door, const HostConfiguration& host, const s
   std::fflush(stdout);
 }
 
-void CheckStateFolder(const path& folder) {
+void CheckStateFolder(const HostConfiguration& host) {
+  const path folder = host.StateFolder();
   std::error_code error;
   std::filesystem::create_directories(folder, error);
-  if (access(folder.c_str(), W_OK | X_OK) == 0) return;
-  Fail(E_NO_PERMISSION, Format("The folder %s, for uploads, results and jobs, cannot be written. Name another with "
-                               "--state.",
-                               folder.native()));
+  if (access(folder.c_str(), W_OK | X_OK) != 0) {
+    Fail(E_NO_PERMISSION, Format("The folder %s, for uploads, results and jobs, cannot be written. Name another with "
+                                 "--state.",
+                                 folder.native()));
+  }
+  // A trial as another user has left these.
+  for (const path& own : {HostDatabaseFile(host), host.UploadFolder(), host.OutputFolder("")}) {
+    if (std::filesystem::exists(own, error) && access(own.c_str(), W_OK) != 0)
+      Fail(E_NO_PERMISSION, Format("%s cannot be written. The state folder must belong to the server's user, with all "
+                                   "that is in it.",
+                                   own.native()));
+  }
 }
 
 void Serve(const HostConfiguration& host) {
-  CheckStateFolder(host.StateFolder());
+  CheckStateFolder(host);
   // Before any thread starts, so that all of them leave these signals to this one.
   const sigset_t signals = EndingSignals();
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);

@@ -79,9 +79,13 @@ SqliteConnection& Open(const path& file, std::span<const char* const> tables, Op
   if (!open.connection || open.file != file || open.identity != IdentityOf(file)) {
     SqliteConnection connection;
     CreateFolder(file.parent_path());
-    connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds);
-    MakeTables(file, tables, connection);
-    connection.Execute("PRAGMA synchronous = NORMAL");
+    try {
+      connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds);
+      MakeTables(file, tables, connection);
+      connection.Execute("PRAGMA synchronous = NORMAL");
+    } catch (const HResultError& error) {
+      Fail(error.code, Format("%s in the state folder cannot be used: %s", file.filename(), error.text));
+    }
     open = {file, IdentityOf(file), std::move(connection)};
   }
   return open.connection;
