@@ -274,6 +274,15 @@ TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
   EXPECT_THAT(
       town.Sql("SELECT min_x = 1, min_y = 2, max_x = 3, max_y = 4 FROM gpkg_contents WHERE table_name = 'wells'"),
       ElementsAre("1|1|1|1"));
+
+  // What is loaded anew lies where it lies, whatever was there before.
+  work->Start();
+  wells->DeleteRows(Where("1 = 1"));
+  const int64_t again = Insert(wells, {{"shape", Point(7, 8)}});
+  work->Stop(true);
+  EXPECT_EQ(wells->GetExtent().xMin, 7);
+  Delete(wells, again);
+  EXPECT_TRUE(wells->GetExtent().IsEmpty());
 }
 
 // These numbers lie between floats, which are all that the spatial index knows.

@@ -27,6 +27,13 @@ void ClassEdits::NoteBulkChange(int32_t dataset) {
   m_changes.push_back({.dataset = dataset, .box = {}, .recount = true});
 }
 
+void ClassEdits::ForgetExtentOfEmpty(const DatasetEntry& entry) {
+  m_store.Execute(Format("UPDATE gpkg_contents SET min_x = NULL, min_y = NULL, max_x = NULL, max_y = NULL "
+                         "WHERE table_name = ? COLLATE NOCASE AND min_x IS NOT NULL AND NOT EXISTS (SELECT 1 FROM %s)",
+                         QuoteName(entry.tableName)),
+                  entry.tableName);
+}
+
 void ClassEdits::Mark() { m_marks.push_back(m_changes.size()); }
 
 // What is kept joins the changes of the savepoint round it, so the list stays as short as the classes are few.
@@ -74,6 +81,7 @@ void ClassEdits::Write() {
 void ClassEdits::WriteContents(const DatasetEntry& entry, const Change& change, Moment moment) {
   m_store.Execute("UPDATE gpkg_contents SET last_change = ? WHERE table_name = ? COLLATE NOCASE",
                   StoredDateText(moment).View(), entry.tableName);
+  if (change.rows < 0) ForgetExtentOfEmpty(entry);
   if (change.box.IsEmpty()) return;
   const Envelope extent = GetExtent(entry);
   m_store.Execute(

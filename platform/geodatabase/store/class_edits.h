@@ -20,6 +20,8 @@ class ClassEdits {
   void NoteChange(int32_t dataset, int64_t rows, const Envelope& box);
   // For writes past InsertRow, UpdateRow and DeleteRow: the rows are counted anew.
   void NoteBulkChange(int32_t dataset);
+  // The recorded extent only grows, so a class whose rows have all gone begins anew.
+  void ForgetExtentOfEmpty(const DatasetEntry& entry);
 
   // Savepoints of the store.
   void Mark();

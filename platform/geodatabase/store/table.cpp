@@ -49,6 +49,8 @@ void ITable::DeleteRows(const QueryFilter& filter) {
   change.Start();
   // A row may have gone as the part of an earlier one.
   for (const int64_t id : FindIds(SearchedClass(*this), filter)) DeleteRow(*this, id);
+  // Now, since the same unit of work may fill it again.
+  GetStore().Edits().ForgetExtentOfEmpty(*Entry());
   change.Commit();
 }
 
