@@ -388,12 +388,19 @@ TEST(Append, LeavesOutAndCountsFailingRowsUnlessAllMustSucceed) {
   ServedSites served;
   const String csv = "code,depth\ngood,1\nabyss,100\nab,2\nlast,3\n";
   const HttpResult refused = served.AppendCsv(csv, {{"rollbackOnFailure", "true"}});
-  EXPECT_THAT(refused.At("error/message"), HasSubstr("outside the domain")) << refused.body;
+  EXPECT_THAT(refused.At("error/message"), HasSubstr("Row 2: The value '100'")) << refused.body;
   EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara"));
 
   ASSERT_TRUE(Completed(served.AppendCsv(csv), 4));
   EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara", "good", "last"));
   EXPECT_THAT(served.program.Log(), HasSubstr("2 rows could not be appended to Layer: sites"));
+
+  // An insert of the second batch, behind an update.
+  String rows = "code,depth\n";
+  for (int row = 1; row <= 1001; ++row) rows += "ab,2\n";
+  const HttpResult upserted =
+      served.AppendCsv(rows + "abyss,100\n", {{"upsert", "true"}, {"upsertMatchingField", "code"}});
+  EXPECT_THAT(upserted.At("leftOutReason"), HasSubstr("Row 1002: The value '100'")) << upserted.body;
 }
 
 TEST(Append, ARefusalOrABrokenSourceChangesNothingNotEvenByTruncation) {

@@ -32,15 +32,17 @@ class LayerAppend {
   }
 
   void Write(const DataObjects& batch) {
-    m_hasRows = true;
+    m_batch = batch.objects;
     m_hasValues = m_hasValues || std::ranges::any_of(batch.objects, [&](auto& row) { return HasValues(row); });
     m_options.upsert ? Upsert(batch) : Apply(Add, batch, false);
+    m_rowsBefore += std::ssize(batch.objects);
   }
 
   void End(LeftOutRows& leftOut) const {
     const String name = m_layer.DataSourceTypeAndName();
-    if (m_hasRows && !m_hasValues) Fail(E_FAIL, Format("No column of the source matches a field of %s.", name));
-    if (m_hasRows && m_storedCount == 0 && (m_failedCount > 0 || m_options.truncateExisting)) {
+    const bool hasRows = m_rowsBefore > 0;
+    if (hasRows && !m_hasValues) Fail(E_FAIL, Format("No column of the source matches a field of %s.", name));
+    if (hasRows && m_storedCount == 0 && (m_failedCount > 0 || m_options.truncateExisting)) {
       Fail(E_FAIL, Trim(Format("No row could be appended to %s. %s", name, m_firstReason)));
     }
     if (m_failedCount > 0) {
@@ -74,26 +76,37 @@ class LayerAppend {
     DataObjectsSource source(rows);
     EditOutcome outcome;
     const HRESULT applied = Guarded([&] { operation(m_layer, source, options, outcome); });
-    CountResults(outcome.results);
+    CountResults(outcome.results, rows.objects);
     if (Failed(applied) && options.rollbackOnFailure && m_failedCount > 0) Fail(applied, m_firstReason);
     ThrowIfFailed(applied);
     m_session.Record(outcome, operation == Add ? kRowsCreated : kRowsChanged);
   }
 
-  void CountResults(const EditResults& results) {
+  // The results are in the order of the rows.
+  void CountResults(const EditResults& results, std::span<const DataObject> rows) {
     const int32_t undoneForAnother = ErrorOf(EditErrorKind::RolledBack).code;
-    for (const EditResult& result : results) {
-      m_storedCount += result.succeeded;
-      if (result.succeeded || result.code == undoneForAnother) continue;
-      if (m_failedCount++ == 0) m_firstReason = result.description;
+    for (size_t i = 0; i < results.size(); ++i) {
+      m_storedCount += results[i].succeeded;
+      if (results[i].succeeded || results[i].code == undoneForAnother) continue;
+      if (m_failedCount++ == 0) m_firstReason = Format("Row %d: %s", PositionOf(rows[i]), results[i].description);
     }
+  }
+
+  // In the source, from 1. An upsert has divided the batch, but its lists share the objects.
+  int64_t PositionOf(const DataObject& row) const {
+    const auto found =
+        std::ranges::find(m_batch, row.properties.Get(), [](auto& read) { return read.properties.Get(); });
+    return m_rowsBefore + (found - m_batch.begin()) + 1;
   }
 
   const GraphicFeatureLayer& m_layer;
   const AppendOptions& m_options;
   EditSession& m_session;
   UpsertMatcher m_matcher;
-  bool m_hasRows = false, m_hasValues = false;
+  // What is being written, and how many rows came before it.
+  std::span<const DataObject> m_batch;
+  int64_t m_rowsBefore = 0;
+  bool m_hasValues = false;
   int64_t m_storedCount = 0, m_failedCount = 0, m_repeatedCount = 0;
   String m_firstReason;
 };
