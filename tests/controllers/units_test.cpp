@@ -84,6 +84,14 @@ TEST_F(Units, WhatOneAssociationCannotSayStaysApart) {
   EXPECT_THAT(RangesOf(parts[1]), ElementsAre("1|12|12|8|9"));
 }
 
+// There a whole end goes unit by unit too.
+TEST_F(Units, WhatBindsAllToAllAtTheEndOfAnEdgeKeepsItsUnits) {
+  constexpr char kUnits[] = R"(, "FROMFIRSTUNIT": 4, "FROMLASTUNIT": 5, "TOFIRSTUNIT": 1, "TOLASTUNIT": 3)";
+  ASSERT_EQ(Associate({Link(6, kValveSource, 1, kStrandSource, 5, kUnits)}).Error(), "absent");
+  ASSERT_EQ(Divide(Id(5), "2, 8", kStrands).Error(), "absent");
+  EXPECT_THAT(RangesOf(Id(1)), ElementsAre("6|4|5|1|1", "6|4|5|2|2", "6|4|5|3|3"));
+}
+
 TEST_F(Units, WhatBindsAllToAllIsNoPairingThatGoesOn) {
   for (const auto& [id, first, last] : {std::tuple(4, 11, 12), {6, 13, 13}})
     Insert(valves, {{"global_id", Id(id)}, {"FIRSTUNIT", first}, {"LASTUNIT", last}});

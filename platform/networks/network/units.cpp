@@ -76,10 +76,11 @@ const EndColumns& Opposite(const EndColumns& side) { return side.end == kFrom.en
 
 // Stores an association that binds all units of the one end to all of the other. Where its ranges are of equal length
 // it would pass for one that goes unit by unit: then it does without its own where that means the same, or becomes two.
+// At an edge's start or end it does not mean the same (see BindToEdge).
 void StoreUnpaired(IRow* row, Association association, const EndColumns& side, Units ofFeature) {
   AssociationEnd& here = association.*side.end;
   if (!ArePaired(UnitsOf(here), UnitsOf(association.*Opposite(side).end))) return Store(row, association);
-  if (UnitsOf(here) == ofFeature) {
+  if (association.type < AssociationType::EdgeStart && UnitsOf(here) == ofFeature) {
     SetUnits(&here, {});
     return Store(row, association);
   }
