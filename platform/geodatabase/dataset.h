@@ -101,6 +101,8 @@ struct RowChange {
   int64_t id = -1;
   const Cell* before = nullptr;
   const Cell* after = nullptr;
+  // Another program has stored it, so nobody can refuse it.
+  bool isForeign = false;
 };
 
 // How a folder above adds a kind of dataset.

@@ -114,6 +114,19 @@ TEST_F(Units, StayWithTheRowWhoseAssociationsBindThem) {
   EXPECT_EQ(update(7).Error(), "absent");
 }
 
+TEST_F(Units, ThatAnotherProgramTakesAwayAreNoLongerBound) {
+  ASSERT_EQ(Associate({Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 6, "FROMLASTUNIT": 8)"),
+                       Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 8, "FROMLASTUNIT": 9)")})
+                .Error(),
+            "absent");
+  const size_t dirty = Rows(data.Open("water_dirty_areas"), "object_id").size();
+  data.Sql(
+      "UPDATE valves SET LASTUNIT = 7, shape = (SELECT shape FROM valves WHERE object_id = 2) WHERE object_id = 1");
+  data->GetMoment();
+  EXPECT_THAT(RangesOf(Id(1)), ElementsAre("1|6|7|null|null"));
+  EXPECT_THAT(Rows(data.Open("water_dirty_areas"), "object_id"), SizeIs(dirty + 1));
+}
+
 TEST_F(Units, ThatAVersionConnectsFollowADivisionInDefault) {
   const As owner(kAdministrator);
   const Branch draft = Branch::Create(data.Get(), "draft");

@@ -139,7 +139,7 @@ class ClassFollower {
   void TryRow(int64_t id, const Cell* before) {
     if (std::optional<RowValues> after = FindRow(*m_table, m_plan->layout, id)) {
       MeasureAgain(*m_table, *m_plan, id, &*after);
-      FollowChange(*m_table, *m_plan, {m_table.Get(), id, m_notes.empty() ? before : nullptr, after->Cells()});
+      FollowChange(*m_table, *m_plan, {m_table.Get(), id, m_notes.empty() ? before : nullptr, after->Cells(), true});
     } else if (before) {
       FollowDelete(id, before);
     }
@@ -149,7 +149,7 @@ class ClassFollower {
     std::vector<RowAddress> dependents;
     if (!HasMoved(before)) AddDependentRows(*m_table, before, &dependents);
     for (const RowAddress& row : dependents) DeleteRow(*row.table, row.id);
-    FollowChange(*m_table, *m_plan, {m_table.Get(), id, before, nullptr});
+    FollowChange(*m_table, *m_plan, {m_table.Get(), id, before, nullptr, true});
   }
 
   // A table that was written anew has the same rows under other object ids. Their parts go with the global id.

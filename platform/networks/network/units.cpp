@@ -390,16 +390,17 @@ void KeepUnits(const Tables& tables, const RowChange& change) {
     return change.after[field].IsNull() ? -1 : static_cast<int32_t>(change.after[field].i);
   };
   const Units units = {numberAt(first), numberAt(last)};
-  if (units.first >= 0 && units.last >= 0 && !units.IsGiven()) {
+  if (!change.isForeign && units.first >= 0 && units.last >= 0 && !units.IsGiven()) {
     Reject(E_INVALIDARG, Format("The units %d to %d are no range.", units.first, units.last));
   }
   if (!change.before || !units.IsGiven()) return;
   const Guid id = GuidOf(change.after[info->globalId].View()).value_or(kNullGuid);
   const int32_t sourceId = tables.control->FindClass(change.table->Id())->sourceId;
+  const bool mayLose = change.isForeign || IsShownAgain(change);
   for (const EndColumns& side : kEnds) {
     for (const Row& row : RowsNaming(tables.Open(ClassRole::Associations), side.source, side.feature, sourceId, id)) {
       const Units bound = UnitsOf(AssociationIn(row).*side.end);
-      if (bound.IsGiven() && !units.Contains(bound)) FollowUnits(tables, row->Id(), IsShownAgain(change));
+      if (bound.IsGiven() && !units.Contains(bound)) FollowUnits(tables, row->Id(), mayLose);
     }
   }
 }
