@@ -90,6 +90,22 @@ TEST_F(ModelsInVersions, ConflictAsAWholeAndAreRestoredAsAWhole) {
   EXPECT_EQ(Model(), "4.obj,4.glb to 4");
 }
 
+// Its box is that of the model which it had.
+TEST_F(ModelsInVersions, StayWithARowThatStaysInAConflict) {
+  const Draft draft = StartDraft("deeper");
+  const auto reconcile = [&](int depth, const std::function<void()>& meanwhile) {
+    Edit(0,
+         draft.in + Parameters{{"updates", Format(R"([{"attributes": {"object_id": 1, "kelvo3do_oz": %d}}])", depth)}});
+    meanwhile();
+    EXPECT_EQ(Done(Ask(kVersions, draft.address + "reconcile", draft.in)).At("hasConflicts"), "true");
+    EXPECT_EQ(Model(draft.in), "1.obj,1.glb to 1");
+  };
+  reconcile(-1, [&] { SetModel(3); });
+  Post(draft);
+  EXPECT_EQ(Model(), "1.obj,1.glb to 1");
+  reconcile(-2, [&] { Edit(0, {{"deletes", "[1]"}}); });
+}
+
 TEST_F(ModelsInVersions, GoWithAChosenRowThatIsPostedOrBroughtBack) {
   const Draft draft = StartDraft("higher");
   const auto withFirstRow = [&](const char* step) { Done(Ask(kVersions, draft.address + step, draft.in + kFirstRow)); };

@@ -69,9 +69,9 @@ bool LinkEnd::HasKey(std::string_view rows, std::string_view column, const Varia
 
 bool LinkEnd::HasVersions() const { return IsVersioned(m_class->registration); }
 
-String LinkEnd::RowsOf(int64_t version) const {
+String LinkEnd::RowsOf(int64_t version, Moment at) const {
   if (version == 0 || !HasVersions()) return m_class->Sql("$T");
-  return "(" + m_class->Rows(std::to_string(version), std::to_string(kPresent)) + ")";
+  return "(" + m_class->Rows(std::to_string(version), std::to_string(at)) + ")";
 }
 
 KeyedRows LinkEnd::Present(int64_t version, const Keys& keys) const {
@@ -91,6 +91,20 @@ KeyedRows LinkEnd::Present(int64_t version, const IdSet& objectIds) const {
       "AND $choice",
       {{"column", m_inTable}, {"rows", RowsOf(version)}, {"choice", m_choiceInTable}});
   return ReadKeyedRows(*m_connection, sql, JsonList(ids));
+}
+
+IdSet LinkEnd::Changed(int64_t version, const Keys& keys, Moment at, Moment other) const {
+  IdSet ids;
+  if (keys.empty()) return ids;
+  const auto rowsAt = [&](Moment moment) {
+    return m_class->Sql(
+        "SELECT $key $columns FROM $rows WHERE $column IN (SELECT value FROM json_each(?1))",
+        {{"columns", m_class->Each(", $column")}, {"rows", RowsOf(version, moment)}, {"column", m_inTable}});
+  };
+  const String sql =
+      m_class->Sql("SELECT $key FROM ($at EXCEPT $other)", {{"at", rowsAt(at)}, {"other", rowsAt(other)}});
+  for (SqliteStatement rows(*m_connection, sql, JsonList(keys)); rows.Next();) ids.Add(rows.Integer(0));
+  return ids;
 }
 
 Keys LinkEnd::Missing(int64_t version, Keys keys) const {

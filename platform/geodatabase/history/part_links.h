@@ -51,6 +51,8 @@ class LinkEnd {
   // The rows that a version, or DEFAULT for 0, has now with one of the keys.
   KeyedRows Present(int64_t version, const Keys& keys) const;
   KeyedRows Present(int64_t version, const IdSet& objectIds) const;
+  // The rows with one of the keys that the version has at a moment, and had otherwise or not at all at another.
+  IdSet Changed(int64_t version, const Keys& keys, Moment at, Moment other) const;
   // Those of the keys that no such row has.
   Keys Missing(int64_t version, Keys keys) const;
 
@@ -60,7 +62,7 @@ class LinkEnd {
   KeyedRows Deleted(int64_t version, Moment since, const Keys& keys) const;
 
  private:
-  String RowsOf(int64_t version) const;
+  String RowsOf(int64_t version, Moment at = kPresent) const;
   bool HasKey(std::string_view rows, std::string_view column, const Variant& key) const;
 
   SqliteConnection* m_connection;

@@ -18,11 +18,6 @@ IdSet IdsOf(const KeyedRows& rows) {
   return ids;
 }
 
-// The asset maps of the features whose model the version has replaced, as it has them now.
-IdSet MapsOfReplacedModels(const PartLink& link, int64_t version) {
-  return IdsOf(link.part.Present(version, KeysOf(link.part.Own(version, false))));
-}
-
 // Those that the version has written or deleted of these features, which it may have deleted too.
 IdSet ChangedMaps(const PartLink& link, int64_t version, const IdSet& features) {
   Keys keys = KeysOf(link.whole.Present(version, features));
@@ -53,7 +48,7 @@ class Families {
     std::erase_if(m_links, [](const PartLink& link) { return !link.whole.HasVersions() || !link.part.HasVersions(); });
   }
 
-  RowConflicts Reunite(Moment formerAncestor, const RowsByDataset& models) {
+  RowConflicts Reunite(Moment formerAncestor, const RowsByDataset& kept, Moment before) {
     for (const ClassHistoryPtr& history : m_state.VersionedClasses()) {
       const std::map<int64_t, int64_t> twins = TwinsInDefault(*history);
       IdSet theirs;
@@ -62,8 +57,8 @@ class Families {
       Delete(*history, theirs);
     }
     for (const PartLink& link : m_links) {
-      if (const auto own = models.find(link.part.Class().id); link.isModel && own != models.end())
-        DeleteOtherMaps(link, own->second);
+      if (const auto features = kept.find(link.whole.Class().id); link.isModel)
+        KeepModels(link, features == kept.end() ? IdSet() : features->second, before);
     }
     // Deletes first, so that no whole comes back for a part that goes anyway.
     do {
@@ -159,13 +154,21 @@ class Families {
     }
   }
 
-  // As in any conflict the version wins, and the files of two models would be none.
-  void DeleteOtherMaps(const PartLink& link, const IdSet& own) {
-    IdSet others;
-    for (const int64_t id : MapsOfReplacedModels(link, m_version)) {
-      if (!own.Contains(id)) others.Add(id);
-    }
-    Delete(link.part.Class(), others);
+  // As in any conflict the version wins, and the files of two models would be none. A feature that stays as the version
+  // has it stays with the model that its box is of.
+  void KeepModels(const PartLink& link, const IdSet& features, Moment before) {
+    Keys keys = KeysOf(link.part.Own(m_version, false));
+    keys.merge(KeysOf(link.whole.Present(m_version, features)));
+    const ClassHistory& maps = link.part.Class();
+    const IdSet lost = link.part.Changed(m_version, keys, before, kPresent);
+    Delete(maps, link.part.Changed(m_version, keys, kPresent, before));
+    if (lost.IsEmpty()) return;
+    SqliteStatement bringBack(
+        Connection(), maps.Sql("INSERT INTO $view($key $columns) SELECT $key $columns FROM ($rows) WHERE $key = ?",
+                               {{"view", ViewToWrite(maps)},
+                                {"columns", maps.Each(", $column")},
+                                {"rows", maps.Rows(std::to_string(m_version), std::to_string(before))}}));
+    for (const int64_t id : lost) bringBack.Run(id);
   }
 
   void DeletePartsOfGoneWholes() {
@@ -401,14 +404,6 @@ class PostedLink {
 
 }  // namespace
 
-RowsByDataset ReplacedModels(HistoryState& state, int64_t version) {
-  RowsByDataset models;
-  for (const PartLink& link : ReadPartLinks(state)) {
-    if (link.isModel) models[link.part.Class().id] = MapsOfReplacedModels(link, version);
-  }
-  return models;
-}
-
 void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows) {
   for (const PartLink& link : ReadPartLinks(state)) {
     if (const auto features = rows->find(link.whole.Class().id); link.isModel && features != rows->end())
@@ -416,8 +411,9 @@ void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows) {
   }
 }
 
-RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& models) {
-  return Families(state, version).Reunite(formerAncestor, models);
+RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& kept,
+                          Moment before) {
+  return Families(state, version).Reunite(formerAncestor, kept, before);
 }
 
 void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted, bool isChoice) {

@@ -21,15 +21,15 @@ using RowConflicts = std::map<std::pair<int32_t, int64_t>, ConflictCategory>;
 // Object ids by dataset id.
 using RowsByDataset = std::map<int32_t, IdSet>;
 
-// The asset maps of the models that the version has replaced.
-RowsByDataset ReplacedModels(HistoryState& state, int64_t version);
 // Adds the asset maps that the version has changed of these rows.
 void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows);
 
 // For a version that has just been put on the present DEFAULT, having stood on it as of `formerAncestor`. The parts of
 // a whole that the version deleted go too; a whole that DEFAULT deleted under the version's parts comes back. The
-// `models` that it had replaced before take in no file of DEFAULT's. Gives the rows that this changed.
-RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& models);
+// models that the version has replaced, and those of the `kept` features, are again as it had them `before`. Gives the
+// rows that this changed.
+RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& kept,
+                          Moment before);
 
 // Throws when DEFAULT, with the `posted` rows written, has a part without its whole. `isChoice`: somebody has chosen
 // the rows.

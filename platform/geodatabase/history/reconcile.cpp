@@ -169,7 +169,6 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   SqliteConnection& connection = state.store.Connection();
   state.store.History().CheckWrite({.branch = version});
   const Moment moment = state.TakeMoment();
-  const RowsByDataset models = ReplacedModels(state, version);
   std::vector<ClassReconcile> classes;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     classes.emplace_back(state, history, version, moment).Rebase();
@@ -178,7 +177,14 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   connection.Execute("INSERT INTO kelvo_ancestor VALUES (?1, ?2, ?2)", version, moment);
   RowConflicts conflicts;
   for (ClassReconcile& of : classes) of.Settle(byColumn, &conflicts);
-  for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, models)) conflicts[row] = category;
+  RowsByDataset kept;
+  for (const auto& [row, category] : conflicts) {
+    // By column the box is DEFAULT's unless the version has changed it.
+    const bool isWhole = category == ConflictCategory::UpdateDelete || !byColumn;
+    if (isWhole && category != ConflictCategory::DeleteUpdate) kept[row.first].Add(row.second);
+  }
+  for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, kept, moment - 1))
+    conflicts[row] = category;
   RecordConflicts(connection, version, moment, conflicts);
   const ComPtr<IWorkspace> own = state.store.At({.branch = version});
   for (const auto& [dataset, ids] : RowsToShowAgain(state, version, formerAncestor)) {
