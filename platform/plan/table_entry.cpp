@@ -53,6 +53,7 @@ void ReadField(const Preparation& work, EntryReader& entry, const String& name, 
   if (!ReadWord(entry, "type", kFieldTypes, &field.type) && position < 0) {
     entry.Reject("type", Format("is needed, since there is no column '%s' yet", name));
   }
+  if (field.type != before.type && field.type == FieldType::String) field.length = 0;
   entry.Read("alias", &field.alias);
   entry.ReadWithin("length", 0, std::numeric_limits<int32_t>::max(), &field.length);
   entry.Read("nullable", &field.nullable);

@@ -135,7 +135,8 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
       INSERT INTO visits(well) VALUES ('a'), ('a');
       INSERT INTO old(kind) VALUES ('x'))");
   Prepare(data, R"({"domains": [{"name": "kinds", "type": "String", "range": ["a", "z"]}],
-    "tables": [{"name": "old", "history": "versions", "fields": [{"name": "kind", "domain": "kinds"}]}]})");
+    "tables": [{"name": "old", "history": "versions", "fields": [{"name": "kind", "domain": "kinds"},
+      {"name": "size", "type": "Integer", "default": 12345}]}]})");
   const String before = Dump(data);
 
   const auto wells = [](std::string_view members) { return Format(R"({"tables": [{"name": "wells", %s}]})", members); };
@@ -178,6 +179,7 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
       {field(R"("name": "name", "type": "GUID")"), "'Old', which is no GUID"},
       {field(R"("name": "depth", "type": "SmallInteger")"), "'99999', which is no SmallInteger"},
       {field(R"("name": "depth", "type": "String")"), "the type of 'depth' cannot be changed"},
+      {R"({"tables": [{"name": "old", "fields": [{"name": "size", "type": "String"}]}]})", "the type of 'size' cannot"},
       {field(R"("name": "uuid", "type": "GlobalID")"), "The key 'uuid' of 'wells' has the value"},
       {field(R"("name": "owner", "type": "String", "nullable": false)"), "'owner' needs a default"},
       {R"({"relationships": [{"name": "r", "origin": "x"}]})", "relationships[0].origin: There is no table 'x'"},

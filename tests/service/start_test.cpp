@@ -113,10 +113,12 @@ TEST(StartTest, AMapThatNamesFieldsInVainIsWarnedOf) {
   TestGeodatabase town;
   town.Create(Class("wells").Points().Text("name").Integer("depth"));
   const TestService service(town, {.map = R"({"layers": [{"id": 0, "source": "wells", "displayField": "nam",
-      "floorField": "name", "time": {"start": "depth"}, "templates": [{"name": "Well", "values": {"dept": 3}}]}]})"});
+      "floorField": "name", "time": {"start": "depth"}, "templates": [{"name": "Well", "values": {"dept": 3}}],
+      "renderer": {"type": "classBreaks", "fields": ["deep"], "classes": [{"from": 0, "to": 9}]}}]})"});
   EXPECT_THAT(service.log.Texts(2),
               ElementsAre("Layer 0 (wells): its 'time' names the field 'depth', which holds no dates.",
                           "Layer 0 (wells): its 'displayField' names the field 'nam', which the table lacks.",
+                          "Layer 0 (wells): its 'renderer' names the field 'deep', which the table lacks.",
                           "Layer 0 (wells): its 'templates' names the field 'dept', which the table lacks."));
 }
 

@@ -89,6 +89,7 @@ void TellFlaws(const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
   tellUnknown("displayField", ofMap.info.displayField);
   tellUnknown("floorField", ofMap.info.floorField);
   tellUnknown("time", ofMap.time.track);
+  for (const String& name : ofMap.renderer.fields) tellUnknown("renderer", name);
   for (const EditTemplate& made : mapLayer->GetTemplates()) {
     for (const NamedValue& item : made.values ? made.values->Items() : std::span<const NamedValue>()) {
       tellUnknown("templates", item.name);
