@@ -2,6 +2,7 @@
 #include <set>
 
 #include "geodatabase/objects3d.h"
+#include "geodatabase/rule_expressions.h"
 #include "geodatabase/templates.h"
 #include "plan/domains.h"
 #include "plan/members.h"
@@ -9,7 +10,6 @@
 #include "plan/table_changes.h"
 #include "plan/table_entry.h"
 #include "plan/words.h"
-#include "sql/expression.h"
 
 namespace kelvo::plan {
 namespace {
@@ -152,8 +152,8 @@ void MakeNewTable(Preparation& work, TablePlan& plan) {
 void CheckTablesOfRules(const Preparation& work, const TablePlan& plan) {
   const TableInfoPtr info = plan.table->Info();
   for (const AttributeRule& rule : plan.wanted.rules) {
-    const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-    const ExpressionPtr expression = Check(plan.place, [&] { return ParseRule(rule.expression, kind, info->fields); });
+    if (!rule.enabled) continue;
+    const ExpressionPtr expression = Check(plan.place, [&] { return ParseRule(rule, info->fields); });
     if (!expression) continue;
     for (const String& name : expression->UsedClasses()) {
       if (query<ITable>(work.Find(name, plan.place))) continue;

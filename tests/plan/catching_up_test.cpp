@@ -3,6 +3,7 @@
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "com/error_info.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/history.h"
@@ -303,6 +304,20 @@ TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {
   EXPECT_ANY_THROW(Insert(streets, {}));
   EXPECT_EQ(Insert(streets, {{"class", "a"}}), 1);
   EXPECT_EQ(Insert(data.Create(Class("gone").Points()), {{"shape", Point(1, 2)}}), 1);
+}
+
+TEST(CatchingUp, ARuleThatReadsADroppedColumnSaysSoAndCanBeSwitchedOff) {
+  PlannedGeodatabase data(R"({"history": "archive", "tables": [{"name": "roads",
+      "fields": [{"name": "kind", "type": "String"}],
+      "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL"}]}]})");
+  data.Sql("ALTER TABLE roads DROP COLUMN kind");
+  data->Refresh();
+  const HRESULT refused = Guarded([&] { Insert(data.Open("roads"), {}); });
+  EXPECT_TRUE(Failed(refused));
+  EXPECT_EQ(TakeErrorInfo().value().description, "The rule 'known' cannot be read: Field 'kind' does not exist.");
+  Prepare(data, R"({"tables": [{"name": "roads", "rules": [{"name": "known", "enabled": false}]}]})");
+  data->Refresh();
+  EXPECT_EQ(Insert(data.Open("roads"), {}), 1);
 }
 
 TEST(CatchingUp, AFileOfTheFirstFormatIsMended) {

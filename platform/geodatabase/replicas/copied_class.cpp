@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "geodatabase/replicas/copy.h"
-#include "sql/expression.h"
+#include "geodatabase/rule_expressions.h"
 
 namespace kelvo::replicas {
 namespace {
@@ -37,9 +37,8 @@ void KeepThose(std::vector<T>* items, const auto& adapt) {
 }
 
 bool NeedsOnly(const AttributeRule& rule, const Fields& fields) {
-  const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
   try {
-    ParseRule(rule.expression, kind, fields);
+    ParseRule(rule, fields);
     return true;
   } catch (const SqlError&) {
     return false;

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <set>
 
+#include "geodatabase/rule_expressions.h"
 #include "geodatabase/schema/column_types.h"
 #include "sql/conversions.h"
-#include "sql/expression.h"
 
 namespace kelvo::schema {
 namespace {
@@ -276,15 +276,8 @@ class Planner {
 
   void CheckRules() const {
     for (const AttributeRule& rule : m_plan.rules) {
-      if (rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
-      const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
-      ExpressionPtr expression;
-      try {
-        expression = ParseRule(rule.expression, kind, m_fields);
-      } catch (const HResultError& failure) {
-        Fail(failure.code, Format("Class '%s': the rule '%s': %s", m_plan.name, rule.name, failure.text));
-      }
-      if (!expression) Invalid("the rule '%s' has no expression.", rule.name);
+      if (!rule.enabled || rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
+      if (!ParseRule(rule, m_fields)) Invalid("the rule '%s' has no expression.", rule.name);
     }
   }
 

@@ -1,6 +1,8 @@
 #include "geodatabase/table_info.h"
 
 #include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/rule_expressions.h"
 
 namespace kelvo {
 
@@ -35,6 +37,17 @@ Variant TableInfo::DefaultOf(int field, int32_t subtype) const {
     if (auto found = own->defaults.find(field); found != own->defaults.end()) return found->second;
   }
   return fields[field].defaultValue;
+}
+
+ExpressionPtr ParseRule(const AttributeRule& rule, const Fields& fields) {
+  try {
+    return ParseRule(rule.expression, rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where,
+                     fields);
+  } catch (SqlError& error) {
+    error.text = Format("The rule '%s' cannot be read: %s", rule.name, error.text);
+    error.info = std::make_shared<ErrorInfo>(ErrorInfo{.description = error.text, .iid = kEditErrorId});
+    throw;
+  }
 }
 
 bool TravelsWith(const AttributeRule& rule, SyncDataOptions options) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "geodatabase/rule_expressions.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
@@ -42,10 +43,9 @@ int TrackingField(const TableInfo& info, const String& name) {
 }  // namespace
 
 WritePlan::Rule ReadRule(const TableInfo& info, const AttributeRule& rule) {
-  const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
   WritePlan::Rule read;
   read.rule = &rule;
-  read.expression = ParseRule(rule.expression, kind, info.fields);
+  read.expression = ParseRule(rule, info.fields);
   if (rule.kind == RuleKind::Calculation && rule.field >= 0) read.target = &info.fields[rule.field];
   read.utcFields = UtcFields(info.tracking);
   read.readsClock = read.expression && ReadsClock(*read.expression);

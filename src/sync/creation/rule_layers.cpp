@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <set>
 
+#include "geodatabase/rule_expressions.h"
 #include "module/logged_step.h"
 #include "service/graphic_orvane.h"
-#include "sql/expression.h"
 #include "sync/replica_layers.h"
 
 namespace orvane {
@@ -16,9 +16,8 @@ constexpr char kMethod[] = "AttributeRulesExpansionHelper::GetLayersReferencedIn
 void AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields& fields, const AttributeRule& rule,
                      std::set<int32_t>& read) {
   LogTrace(kMethod, "Expand layers by parsing expression for attribute rule: '%s'.", rule.name);
-  const SqlKind kind = rule.kind == RuleKind::Calculation ? SqlKind::Expression : SqlKind::Where;
   const ExpressionPtr expression =
-      Logged([&] { return ParseRule(rule.expression, kind, fields); }, kMethod,
+      Logged([&] { return ParseRule(rule, fields); }, kMethod,
              "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId, rule.name);
   if (!expression) return;
   for (const String& table : expression->UsedClasses()) {
