@@ -476,8 +476,8 @@ TEST(Append, ASourceThatGivesNothingChangesNothing) {
   ServedSites served;
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"code,depth\nx,100\ny,200\n", "", "No row could be appended"},
-      {"title,height\nx,1\n", "", "No column of the source"},
-      {"code,lon,breite\nx,1,2\n", kByLonLat, "no column 'lat'"},
+      {"code;depth\nx;1\n", "", "No column of the source matches a field of Layer: sites. It has: code;depth"},
+      {"code,lon,breite\nx,1,2\n", kByLonLat, "no column 'lat' for 'latitudeFieldName'. It has: code, lon, breite"},
   };
   for (const auto& [text, coordinates, reason] : cases) {
     const HttpResult job = served.AppendCsv(text, {{"truncateExisting", "true"}, {"appendSourceInfo", coordinates}});

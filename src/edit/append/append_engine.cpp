@@ -38,10 +38,14 @@ class LayerAppend {
     m_rowsBefore += std::ssize(batch.objects);
   }
 
-  void End(LeftOutRows& leftOut) const {
+  void End(const Appender& source, LeftOutRows& leftOut) const {
     const String name = m_layer.DataSourceTypeAndName();
     const bool hasRows = m_rowsBefore > 0;
-    if (hasRows && !m_hasValues) Fail(E_FAIL, Format("No column of the source matches a field of %s.", name));
+    if (hasRows && !m_hasValues) {
+      const String columns = source.ColumnNames();
+      Fail(E_FAIL, Format("No column of the source matches a field of %s.", name) +
+                       (columns.empty() ? "" : " It has: " + columns));
+    }
     if (hasRows && m_storedCount == 0 && (m_failedCount > 0 || m_options.truncateExisting)) {
       Fail(E_FAIL, Trim(Format("No row could be appended to %s. %s", name, m_firstReason)));
     }
@@ -136,7 +140,7 @@ LeftOutRows PerformAppend(std::span<const AppenderPtr> appenders, const AppendOp
       ReportJobProgress(-1, Format("%d records read.", CountRowsRead(appenders)));
       nextReport = MonotonicMilliseconds() + kReportMilliseconds;
     }
-    target.End(leftOut);
+    target.End(*appender, leftOut);
   }
   RefuseForeignSource(appenders, options);
   return leftOut;

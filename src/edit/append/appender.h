@@ -28,6 +28,8 @@ class Appender {
   int64_t RowsRead() const { return m_rowsRead; }
   // Whether the source, as far as it is read, holds edits that are not for the target: then it is not empty.
   virtual bool HasPassedOverEdits() const { return false; }
+  // For a refusal; empty where the rows may differ.
+  virtual String ColumnNames() const { return {}; }
 
  protected:
   virtual void Start() = 0;

@@ -24,6 +24,12 @@ class TableAppender : public Appender {
     }
   }
 
+  String ColumnNames() const final {
+    std::vector<String> names;
+    for (const Field& field : m_fields) names.push_back(field.name);
+    return String(FirstChars(Join(names, ", "), 200));
+  }
+
  protected:
   struct Column {
     const Field* target;
@@ -133,7 +139,7 @@ class CSVAppender final : public TableAppender {
     const String name = Member<String>(m_context.appendSourceInfo, key).value_or("");
     const auto mapped = m_fieldMap.find(name);
     const int column = m_fields.Find(mapped == m_fieldMap.end() ? name : mapped->second);
-    if (column < 0) Fail(E_FAIL, Format("The file has no column '%s' for '%s'.", name, key));
+    if (column < 0) Fail(E_FAIL, Format("The file has no column '%s' for '%s'. It has: %s", name, key, ColumnNames()));
     return column;
   }
 
