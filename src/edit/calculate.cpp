@@ -61,11 +61,11 @@ bool IsNumeric(FieldType type) {
          type == FieldType::Single || type == FieldType::Double;
 }
 
-// Milliseconds are UTC, as in every other edit; a date written out is SQL, and so is in the zone of the data unless it
-// names its offset.
+// Milliseconds are UTC, as in every other edit, also when they come as text; a date written out is SQL, and so is in
+// the zone of the data unless it names its offset.
 bool IsMoment(const Variant& date) {
-  const std::optional<DateParts> parts = date.IsText() ? ParseDateParts(date.Text()) : DateParts{.hasOffset = true};
-  return parts && parts->hasOffset;
+  const std::optional<DateParts> parts = date.IsText() ? ParseDateParts(date.Text()) : std::nullopt;
+  return !parts || parts->hasOffset;
 }
 
 void MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& field, Variant& moment) {

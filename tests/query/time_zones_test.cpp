@@ -36,14 +36,18 @@ TEST(TimeZones, ADateWithAnOffsetIsThatMoment) {
   TestGeodatabase town;
   Insert(town.Create(Class("visits").Date("seen")), {});
   TestService service(town, {.map = MapIn("America/New_York")});
+  const auto calculate = [&](const String& said) {
+    service.Ask("layers/0", "calculate", Format(R"({"calcExpression": [{"field": "seen", %s}]})", said));
+    return service.Ask("layers/0", "query", AllRows(R"("outFields": "seen")")).At("features/0/attributes/seen");
+  };
+  for (const char* milliseconds : {R"("value": %s)", R"("value": "%s")"}) {
+    EXPECT_EQ(calculate(Format(milliseconds, kMoment)), kMoment) << milliseconds;
+  }
   for (const char* date : {"2024-05-01T23:30:00Z", "2024-05-01 23:30:00+00:00", "2024-05-02T01:30:00+02:00"}) {
     for (const char* form : {R"("value": "%s")", R"("value": "timestamp '%s'")", R"("sqlExpression": "timestamp '%s'")",
                              R"-("sqlExpression": "CAST('%s' AS TIMESTAMP)")-"}) {
       const String said = Format(form, date);
-      service.Ask("layers/0", "calculate", Format(R"({"calcExpression": [{"field": "seen", %s}]})", said));
-      EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": "seen")")).At("features/0/attributes/seen"),
-                kMoment)
-          << said;
+      EXPECT_EQ(calculate(said), kMoment) << said;
     }
     for (const char* condition : {"seen = '%s'", "seen = TIMESTAMP '%s'", "seen IN (TIMESTAMP '%s', '2020-01-01')",
                                   "seen = CAST('%s' AS TIMESTAMP)"}) {
