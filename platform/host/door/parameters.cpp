@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "base/url_text.h"
 #include "host/door/accounts.h"
+#include "host/http/multipart_form.h"
 #include "host/state/databases.h"
 #include "json/in_place.h"
 #include "json/vocabulary.h"
@@ -21,9 +22,7 @@ constexpr int kDeepestValue = 255;
 constexpr int64_t kLargestPackingRatio = 100;
 constexpr int64_t kAlwaysUnpacked = 1 << 20;
 
-bool IsMultipart(const HttpRequest& request) {
-  return request.Header("Content-Type").starts_with("multipart/form-data");
-}
+bool IsMultipart(const HttpRequest& request) { return MultipartForm::IsType(request.Header("Content-Type")); }
 
 bool IsPacked(const HttpRequest& request) {
   const std::string_view encoding = request.Header("Content-Encoding");
@@ -144,7 +143,6 @@ void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&
   if (isPacked && !CanBeUnpacked(request.Header("Content-Encoding")))
     Refuse(415, "The encoding of the body is not known. Send it as it is, or packed with gzip.");
   if (isPacked && m_awaitsToken) Refuse(401, "A packed body needs the token in a header.");
-  // The library would gather the head of a part without bound, before we see a byte.
   if (isPacked && IsMultipart(request)) Refuse(415, "A multipart form must not be packed.");
   const int64_t announced = AnnouncedSize(request);
   CheckSize(announced, IsMultipart(request) ? 0 : announced);

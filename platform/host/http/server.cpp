@@ -13,6 +13,7 @@
 #include "host/http/chunked_body.h"
 #include "host/http/connection.h"
 #include "host/http/listener.h"
+#include "host/http/multipart_form.h"
 
 namespace kelvo {
 namespace {
@@ -23,7 +24,7 @@ static_assert(
     "way it reads bodies. For another version check each of them and run the tests of the door.");
 
 constexpr uint64_t kLargestHead = 64 * 1024;
-// Between two pieces of content. The library gathers the head of a part for as long as it lasts.
+// Between two pieces of a body.
 constexpr uint64_t kLargestFraming = 128 * 1024;
 constexpr size_t kFilePiece = 256 * 1024;
 
@@ -113,15 +114,14 @@ class LibraryRequest final : public HttpRequest {
     if (!m_reader || t_betweenRequests) return true;
     t_connection->ExpectInput();
     t_connection->Allow(kLargestFraming);
+    const std::string_view type = Header("Content-Type");
+    std::optional<MultipartForm> form;
+    if (MultipartForm::IsType(type)) form.emplace(type, nextPart, bytes);
     const auto receive = [&](const char* data, size_t size) {
       if (size > 0) t_connection->Allow(kLargestFraming);
-      return bytes({data, size});
+      return form ? form->Take({data, size}) : bytes({data, size});
     };
-    const auto begin = [&](const httplib::MultipartFormData& part) {
-      t_connection->Allow(kLargestFraming);
-      return nextPart({part.name, part.filename, part.content_type});
-    };
-    t_betweenRequests = m_request.is_multipart_form_data() ? (*m_reader)(begin, receive) : (*m_reader)(receive);
+    t_betweenRequests = (*m_reader)(receive) && (!form || form->HasEnded());
     m_body.Complete();
     return t_betweenRequests;
   }
@@ -232,6 +232,11 @@ class LibraryServer final : public HttpServer, private httplib::Server {
     bool closed = false;
     const std::function prepare = [&](httplib::Request& request) {
       activity.idle = false;
+      // The library's own reader of forms wants all names in quotes. It knows the type in small letters only.
+      if (const auto type = request.headers.find("Content-Type");
+          type != request.headers.end() && MultipartForm::IsType(type->second)) {
+        type->second.front() = 'M';
+      }
       // The library knows this word in small letters only, and such a client waits for the end.
       if (const auto found = request.headers.find("Connection");
           found != request.headers.end() && EqualNoCase(found->second, "close")) {
