@@ -103,8 +103,8 @@ void DeleteParcels(const Ledger& ledger, const Parcels& named);
 // Of just these parcels, lines, points or connections.
 void AssignFeaturesToRecord(const Ledger& ledger, const Parcels& named, const Guid& record, bool retired);
 void ReassignFeaturesToRecord(const Ledger& ledger, const Guid& source, const Guid& target, bool deleteSource);
-// Retires them by the record, or makes them current again; a parcel takes its lines and points along. E_INVALIDARG
-// where another parcel has its land by now.
+// Retires them by the record, or makes them current again; a parcel takes its lines and points along. What is so
+// already stays as it is. E_INVALIDARG where another parcel has its land by now.
 void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool historic, const Guid& record);
 
 // The first finds bad measurements, the second holds the fixed points.

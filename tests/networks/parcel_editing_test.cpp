@@ -458,11 +458,22 @@ TEST(ParcelEditing, HistoryTakesLinesAndPointsAlongAndBringsThemBack) {
   EXPECT_THAT(land.Errors(), IsEmpty());
 
   const Guid other = land.NewRecord();
+  const auto retired = land.Everything();
+  land.Edit(UpdateParcelHistory, {land.west, seed}, true, other);
+  EXPECT_EQ(land.Everything(), retired);
   land.Edit(ReassignFeaturesToRecord, land.record, other, true);
   EXPECT_EQ(land.Counts(Format("RetiredByRecord = '%s'", other)), "2 3 1");
   EXPECT_THAT(land.Find("land_records", ""), SizeIs(1));
   land.Edit(UpdateParcelHistory, {land.west, seed}, false, kNullGuid);
   EXPECT_EQ(land.Everything(), before);
+
+  // Its lines still belong to the record that they went with.
+  land.Set(land.Find("tax_lines").front(), {{"Distance", 10.01}});
+  const Guid wrong = land.NewRecord();
+  land.Edit(UpdateParcelHistory, {land.west}, true, wrong);
+  land.Edit(AssignFeaturesToRecord, {land.west}, other, true);
+  land.Edit(UpdateParcelHistory, {land.west}, false, kNullGuid);
+  EXPECT_THAT(land.Current("tax_lines", "Distance"), ::testing::Contains("10.01"));
 }
 
 TEST(ParcelEditing, DeletingLeavesWhatAnotherParcelOrAConnectionUses) {

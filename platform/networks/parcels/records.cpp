@@ -25,7 +25,8 @@ void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& p
       continue;
     }
     if (isOfRecord) PutRecord(line, kRetiredByRecord, kNullGuid);
-    if (IsCurrent(line)) lines.push_back(line);
+    // One that another record has retired still knows the measurements.
+    (IsCurrent(line) ? lines : models).push_back(line);
   }
   for (const Feature& point : PointsAt(ledger, EndsOf(lines), IsRetired)) {
     if (point.GuidIn(kRetiredByRecord) == record) PutRecord(point, kRetiredByRecord, kNullGuid);
@@ -64,15 +65,18 @@ void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool histor
   ledger.CheckRecord(record, historic);
   std::map<std::pair<const FabricClass*, Guid>, Features> parcelsByRecord;
   for (const Feature& feature : ledger.Find(named, kRecordedRoles)) {
+    if (IsRetired(feature) == historic) continue;
     if (feature.of->role == ClassRole::ParcelPolygons && !feature.IsSet(kIsSeed))
       parcelsByRecord[{feature.of, feature.GuidIn(kRetiredByRecord)}].push_back(feature);
     PutRecord(feature, kRetiredByRecord, historic ? record : kNullGuid);
   }
   for (const auto& [key, parcels] : parcelsByRecord) {
     const auto& [polygons, former] = key;
-    if (historic && former == kNullGuid)
+    if (historic) {
       RetireSurplus(ledger, FindSurplus(ledger, LinesOf(ledger, parcels), parcels), record);
-    if (!historic && former != kNullGuid) Revive(ledger, *polygons, parcels, former);
+    } else {
+      Revive(ledger, *polygons, parcels, former);
+    }
   }
 }
 
