@@ -48,6 +48,21 @@ TEST(JSONDocument, ReadsEverySpellingOfANumberExactly) {
   }
 }
 
+TEST(JSONDocument, HalvesOfCharactersBecomeReplacementCharacters) {
+  const std::pair<const char*, const char*> cases[] = {{R"(\ud83d\ude00)", "\U0001F600"},
+                                                       {R"(cut\uD83D)", "cut\uFFFD"},
+                                                       {R"(\ude00\ud83d)", "\uFFFD\uFFFD"},
+                                                       {R"(\ud83d\u0041)",
+                                                        "\uFFFD"
+                                                        "A"},
+                                                       {R"(\ud83d\ud83d\ude00)", "\uFFFD\U0001F600"},
+                                                       {R"(\\ud83d)", R"(\ud83d)"}};
+  for (const auto& [written, read] : cases) {
+    const String text = String(R"({"a":")") + written + "\"}";
+    EXPECT_EQ(Member<String>(ParseJSON(text), "a"), read) << written;
+  }
+}
+
 TEST(JSONDocument, RefusesWhatIsNotWhollyOneObject) {
   const String texts[] = {" ",
                           "[]",

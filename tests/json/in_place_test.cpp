@@ -48,6 +48,13 @@ TEST(JSONInPlace, KeepsWhatWasGotButNotWhatWasPeekedAt) {
   EXPECT_EQ(document->ToText(), LongList(R"({"got":true})"));
 }
 
+TEST(JSONInPlace, AListWithHalvesOfCharactersOutlivesItsMendedText) {
+  const String text = LongList(R"({"cut":"\ud83d"})");
+  const ComPtr<IJSONArray> rows = RowsOf(ParseJSONInPlace(text));
+  EXPECT_EQ(Member<String>(PeekObject(rows, kCount), "cut"), "\uFFFD");
+  EXPECT_EQ(Member<int32_t>(PeekObject(rows, kCount - 1), "id"), kCount - 1);
+}
+
 TEST(JSONInPlace, ChecksTheWholeTextAtOnce) {
   EXPECT_EQ(Guarded([] { ParseJSONInPlace(LongList(R"({"id":1e999})")); }), E_INVALIDARG);
   EXPECT_EQ(Guarded([] { ParseJSONInPlace("[]"); }), E_INVALIDARG);

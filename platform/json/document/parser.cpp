@@ -3,6 +3,7 @@
 #include <rapidjson/error/en.h>
 #include <rapidjson/memorystream.h>
 #include <rapidjson/reader.h>
+#include <unicode/utf16.h>
 
 #include <charconv>
 #include <cstdlib>
@@ -133,12 +134,42 @@ bool NodeBuilder::EndArray(size_t count) {
   return Push(JSONNode(array));
 }
 
+// 0 where no escaped unit stands.
+uint16_t EscapedUnitAt(std::string_view text, size_t at) {
+  constexpr size_t kSize = 6;
+  uint16_t unit = 0;
+  if (text.size() < kSize || at > text.size() - kSize || text.substr(at, 2) != "\\u") return 0;
+  const char* const end = text.data() + at + kSize;
+  return std::from_chars(end - 4, end, unit, 16).ptr == end ? unit : 0;
+}
+
+// A web page may cut a text within a character of two units, and then sends a half that UTF-8 does not have: it becomes
+// U+FFFD. Empty when there is none.
+String WithoutHalves(std::string_view text) {
+  String mended;
+  for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
+    const uint16_t unit = EscapedUnitAt(text, at);
+    const bool isPair = U16_IS_LEAD(unit) && U16_IS_TRAIL(EscapedUnitAt(text, at + 6));
+    if (U16_IS_SURROGATE(unit) && !isPair) {
+      if (mended.empty()) mended = text;
+      mended.replace(at + 2, 4, "fffd");
+    }
+    at += isPair ? 12 : 2;
+  }
+  return mended;
+}
+
 }  // namespace
 
 JSONNode ParseNode(std::string_view text, String* problem, LongLists lists) {
   if (!IsUtf8(text)) {
     *problem = "Invalid JSON: the text is not UTF-8.";
     return {};
+  }
+  const String mended = WithoutHalves(text);
+  if (!mended.empty()) {
+    text = mended;
+    lists = LongLists::read;
   }
   rapidjson::MemoryStream stream(text.data(), text.size());
   NodeBuilder builder(stream, lists);
