@@ -121,8 +121,10 @@ TEST(Validate, FindsEachPlantedFaultOnceAndNothingWithinTheTolerance) {
 }
 
 TEST(Validate, ARuleSeesItsSubtypesAndAPairOnce) {
-  Town town(R"({"rule": "NoOverlapWith", "table": "lots", "other": "lots", "otherSubtype": 2})");
-  for (const int kind : {1, 2, 2, 1}) Insert(town.Open("lots"), {{"kind", kind}, {"shape", Box(0, 0, 1, 1)}});
+  Town town(R"({"rule": "NoOverlapWith", "table": "lots", "other": "lots", "otherSubtype": 1})");
+  // Without a code it is 1.
+  for (const Variant& kind : {Variant(2), Variant(1), Variant::Null(), Variant(2)})
+    Insert(town.Open("lots"), {{"kind", kind}, {"shape", Box(0, 0, 1, 1)}});
   EXPECT_THAT(Validated(town.topology), ElementsAre("3 1 2 area 1.000", "3 1 3 area 1.000", "3 2 3 area 1.000",
                                                     "3 4 2 area 1.000", "3 4 3 area 1.000"));
 }

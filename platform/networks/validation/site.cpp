@@ -61,8 +61,10 @@ class FeatureReader {
 
   bool IsSeen(const Cell* cells) const {
     if (m_side.subtype != TopologyRule::kAllSubtypes) {
+      // As for all other rules, a row without a code is of the default subtype.
       const int field = m_info->subtypeField;
-      if (field < 0 || cells[field].IsNull() || IntegerIn(cells, field) != m_side.subtype) return false;
+      const bool hasCode = field >= 0 && !cells[field].IsNull();
+      if ((hasCode ? IntegerIn(cells, field) : m_info->defaultSubtype) != m_side.subtype) return false;
     }
     return (m_retired < 0 || cells[m_retired].View().empty()) && IntegerIn(cells, m_seed) == 0;
   }
