@@ -209,6 +209,9 @@ TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {
   WriteWholeFile(output / "DurableUrl/result.zip", content);
   std::filesystem::create_symlink(Town().map, output / "link");
   EXPECT_TRUE(client.Get("/output/town/DurableUrl/result.zip").body == content);
+  RawConnection manager(door->Port());
+  manager.Send("HEAD /output/town/DurableUrl/result.zip HTTP/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_THAT(manager.Finish(), testing::AllOf(HasSubstr(" 200 "), Not(HasSubstr("Accept-Ranges"))));
   for (const char* name : {"link", "DurableUrl", "absent"})
     EXPECT_EQ(client.Get(String("/output/town/") + name).status, 404);
 

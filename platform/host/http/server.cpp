@@ -213,6 +213,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       return HandlerResponse::Handled;
     }));
     set_post_routing_handler([](const httplib::Request&, httplib::Response& response) {
+      response.headers.erase("Accept-Ranges");  // The library offers them with HEAD, but nobody gets any.
       if (t_betweenRequests || response.has_header("Connection")) return;
       response.headers.erase("Keep-Alive");
       response.set_header("Connection", "close");
