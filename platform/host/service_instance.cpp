@@ -1,5 +1,6 @@
 #include "host/service_instance.h"
 
+#include "base/process.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "host/environment.h"
@@ -87,6 +88,8 @@ HRESULT WorkInTime(const HostConfiguration& host, IPropertySet* environment, Wor
   if (!deadline.HasStruck() && !space.IsUsedUp()) return result;
   response = {};
   if (space.IsUsedUp()) return AnswerError(response, 503, ResultSpace::kRefusal);
+  // For the log alone: nobody waits for this answer.
+  if (watch && !watch->MayGoOn(MonotonicMilliseconds())) return AnswerError(response, 499, "The client has left.");
   return AnswerError(response, 504,
                      Format("The request took more than %s seconds. It was ended and has changed nothing.",
                             NumberText(static_cast<double>(limits.milliseconds) / 1000)));

@@ -157,6 +157,9 @@ TEST_F(LimitsTest, AReadingRequestEndsWhenItsClientHasGoneButNotWithItsSending) 
     for (int i = 0; i < 100 && !IsPastDeadline(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
     state = IsPastDeadline() ? State::Ended : State::Done;
   };
+  std::atomic<bool> isTold = false;
+  SetLogSink([&](std::string_view line) { isTold = isTold || line.find("status=499") != line.npos; });
+  SetLogLevel(kLogNotable);
   const String get = "GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\n\r\n";
   {
     RawConnection leaving(door->Port());
@@ -164,6 +167,9 @@ TEST_F(LimitsTest, AReadingRequestEndsWhenItsClientHasGoneButNotWithItsSending) 
     ASSERT_TRUE(Eventually([&] { return state == State::Working; }));
   }
   EXPECT_TRUE(Eventually([&] { return state == State::Ended; }));
+  EXPECT_TRUE(Eventually([&] { return isTold.load(); }));
+  SetLogLevel(0);
+  SetLogSink({});
 
   RawConnection listening(door->Port());
   listening.Send(get);
