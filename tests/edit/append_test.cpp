@@ -332,6 +332,7 @@ TEST(Upsert, MatchesTextsExactlyAndHeedsItsSwitches) {
       {"updateGeometry", "false", {"ab|11|kept", "O'Hara|13|null", "AB|12|null"}, 1},
       {"skipInserts", "true", {"ab|11|kept", "O'Hara|13|null"}, 5},
       {"skipUpdates", "true", {"ab|1|kept", "O'Hara|2|null", "AB|12|null"}, 1},
+      {"appendFields", R"(["depth"])", {"ab|11|kept", "O'Hara|13|null", "AB|12|null"}, 5},
   };
   for (const auto& [key, value, rows, x] : cases) {
     ServedSites served;

@@ -173,6 +173,9 @@ AppendContext AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer
     Fail(m_reporter.RefuseWithStatus(400, Msg::ParameterNotRead, key));
   };
   read("appendFields", ReadAppendFields, m_parameters.appendFields);
+  // Without their key the rows would match nothing.
+  if (m_parameters.upsert && !context.appendFields.empty())
+    context.appendFields.insert(m_parameters.upsertMatchingField);
   read("fieldMappings", ReadFieldMappings, m_parameters.fieldMappings);
   read("layerMappings", ReadLayerMapping, m_parameters.layerMappings);
   return context;
