@@ -134,6 +134,33 @@ lots.CreateFeature(row))py");
   EXPECT_THAT(Rows(past, "title"), ElementsAre("Old"));
 }
 
+TEST(CatchingUp, ColumnsOfOtherProgramsKeepTheirDomainsThroughTheNextPlan) {
+  const PlannedGeodatabase data(R"({"domains": [{"name": "Surface", "type": "String", "codes": {"g": "Gravel"}}],
+    "tables": [{"name": "roads", "history": "archive", "fields": [
+      {"name": "surface", "type": "String", "alias": "Made of", "domain": "Surface"}]}]})");
+  GdalScript(data.Path(), R"py(
+data.AddFieldDomain(ogr.CreateCodedFieldDomain("owners", "", ogr.OFTString, ogr.OFSTNone, {"t": "Town"}))
+roads = data.GetLayer("roads")
+owner = ogr.FieldDefn("owner", ogr.OFTString)
+owner.SetDomainName("owners")
+roads.CreateField(owner)
+roads.AlterFieldDefn(roads.GetLayerDefn().GetFieldIndex("surface"), ogr.FieldDefn("cover", ogr.OFTString),
+                     ogr.ALTER_NAME_FLAG))py");
+  data->Refresh();
+  const auto facts = [&] {
+    String text;
+    for (const Field& field : data.Open("roads")->Info()->fields)
+      if (field.domain) text += Format("%s (%s): %s; ", field.name, field.alias, field.domain->name);
+    return text;
+  };
+  EXPECT_EQ(facts(), "cover (Made of): Surface; owner (owner): owners; ");
+  Prepare(data, R"({"tables": [{"name": "roads", "alias": "Roads"}]})");
+  EXPECT_EQ(facts(), "cover (Made of): Surface; owner (owner): owners; ");
+  EXPECT_THAT(data.Sql("SELECT column_name || constraint_name FROM gpkg_data_columns ORDER BY column_name"),
+              ElementsAre("coversurface", "ownerowners"));
+  EXPECT_EQ(Soundness(data), "ok");
+}
+
 TEST(CatchingUp, AWiderFieldIsWiderForOthersToo) {
   const auto data = TestGeodatabase::Foreign(ForeignTable("counts", "n MEDIUMINT, \"note, short\" TEXT(5) -- words\n"));
   Prepare(data, R"({"history": "archive", "tables": [{"name": "counts", "fields": [

@@ -168,7 +168,7 @@ class CatalogueReader {
       if (!entry.tableName.empty()) {
         if (!ReadTable(&draft)) continue;
         draft.info.registered = true;
-        ReadClassRows(m_file, m_catalogue, &draft.info);
+        ReadClassRows(m_file, entry.tableName, &m_catalogue, &draft.info);
         ReadFullText(&draft);
         entry.lacksGlobalIdTriggers = LacksGlobalIdTriggers(draft.info, entry);
         m_registeredTables.insert(entry.tableName);

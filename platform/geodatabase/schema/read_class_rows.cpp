@@ -1,8 +1,10 @@
 #include <algorithm>
+#include <set>
 
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/contingent_values.h"
+#include "geodatabase/schema/real_table.h"
 
 namespace kelvo::schema {
 namespace {
@@ -61,7 +63,8 @@ void ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* inf
   }
 }
 
-void ReadFields(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
+void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, TableInfo* info) {
+  std::set<int> described;
   for (CachedStatement row =
            file.Query("SELECT name, type, alias, model_name, length, precision, scale, nullable, editable, required, "
                       "geometry_type, domain, default_value FROM kelvo_field WHERE dataset = ?",
@@ -69,6 +72,7 @@ void ReadFields(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
        row->Next();) {
     const int position = FieldAt(*row, 0, *info);
     if (position < 0) continue;
+    described.insert(position);
     // The real key is the one object id, whatever column held it before another program wrote the table anew.
     const auto type = static_cast<FieldType>(row->Integer(1));
     if ((type == FieldType::OID) != (position == info->objectId)) continue;
@@ -83,8 +87,14 @@ void ReadFields(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
     field.editable = row->Integer(8) != 0;
     field.required = row->Integer(9) != 0;
     field.geometryType = static_cast<GeometryType>(row->Integer(10));
-    field.domain = DomainAt(*row, 11, catalogue);
+    field.domain = DomainAt(*row, 11, *catalogue);
     field.defaultValue = ValueAt(*row, 12, field.type);
+  }
+  if (std::ssize(described) == info->fields.Count()) return;
+  Fields others = info->fields;
+  ReadDataColumns(file, table, &others, &catalogue->domains);
+  for (int position = 0; position < others.Count(); ++position) {
+    if (!described.contains(position)) info->fields[position] = std::move(others[position]);
   }
 }
 
@@ -129,10 +139,10 @@ void ReadRules(FileReader& file, TableInfo* info) {
 
 }  // namespace
 
-void ReadClassRows(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
-  ReadDatasetRow(file, catalogue, info);
-  ReadFields(file, catalogue, info);
-  ReadSubtypes(file, catalogue, info);
+void ReadClassRows(FileReader& file, std::string_view table, Catalogue* catalogue, TableInfo* info) {
+  ReadDatasetRow(file, *catalogue, info);
+  ReadFields(file, table, catalogue, info);
+  ReadSubtypes(file, *catalogue, info);
   ReadRules(file, info);
   info->globalIdUnique = std::any_of(info->indexes.begin(), info->indexes.end(), [&](const Index& index) {
     return index.unique && index.fields == std::vector{info->globalId};
