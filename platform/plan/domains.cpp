@@ -25,9 +25,13 @@ constexpr CodeText kMergePolicies[] = {
 
 // Codes that the file has and the plan does not stay.
 void ReadCodes(EntryReader& codes, Domain* domain) {
+  const auto present = std::ssize(domain->codes);
   for (const String& key : codes.Keys()) {
     const Variant code = Fitted(key, domain->fieldType, codes.PathTo(key));
     auto known = std::ranges::find(domain->codes, code, &CodedValue::code);
+    if (known != domain->codes.end() && known - domain->codes.begin() >= present) {
+      codes.Reject(key, "is a code that the list has already");
+    }
     if (known == domain->codes.end()) known = domain->codes.insert(known, {code, {}});
     known->name = ReadName(codes, key);
   }

@@ -154,6 +154,8 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
       {R"({"domains": [{"name": "d", "type": "Integer", "range": [1, 2]}]})", "domains[0]: No field or subtype uses"},
       {R"({"domains": [{"name": "d", "type": "Integer", "range": [2, 1]}]})", "domains[0].range must begin with"},
       {R"({"domains": [{"name": "d", "type": "Integer", "codes": {"x": "X"}}]})", "domains[0].codes.x: 'x' is no"},
+      {R"({"domains": [{"name": "d", "type": "Integer", "codes": {"1": "A", "01": "B"}}]})",
+       "domains[0].codes.01 is a code"},
       {R"({"domains": [{"name": "kinds", "range": ["a", "b"]}]})", "domains: In row 1 of 'old' the field 'kind' has"},
       {R"({"tables": [{"name": "new"}, {"name": "gpkg_x"}]})", "tables[1]: 'gpkg_x' cannot be the name"},
       {R"({"tables": [{"name": "new"}, {"name": "NEW"}]})", "tables[1].name stands in the list twice"},
