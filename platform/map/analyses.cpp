@@ -56,28 +56,35 @@ std::vector<ComPtr<IJSONObject>> ReadElements(IJSONArray* list, std::string_view
   return elements;
 }
 
-// Plain fields; "*" stands for all that have comparable values.
-std::vector<const Field*> ReadFieldList(const LayerView& view, std::string_view list) {
+enum class FieldUse { show, group };
+
+// Plain fields with comparable values. An answer goes without the others, but groups by fewer fields would be wrong.
+std::vector<const Field*> ReadFieldList(const LayerView& view, std::string_view list, FieldUse use) {
   std::vector<const Field*> fields;
   if (Trim(list).empty()) return fields;
   const auto names = QuoteFieldNames(list, view.published);
   for (const SelectItem& item : ParseFieldList(names ? Join(*names, ",") : list, view.published)) {
     const int position = item.expression->PlainField();
     if (position < 0) Fail(E_INVALID_SQL, Format("'%s' is not a field.", item.name));
-    if (CellKindOf(view.published[position].type) != Cell::Blob) fields.push_back(&view.published[position]);
+    const Field& field = view.published[position];
+    if (CellKindOf(field.type) != Cell::Blob) {
+      fields.push_back(&field);
+    } else if (use == FieldUse::group && Trim(list) != "*") {
+      Fail(E_INVALID_SQL, Format("Rows cannot be grouped by '%s'.", field.name));
+    }
   }
   return fields;
 }
 
 void AddGroups(const LayerView& view, std::string_view list, Plan* plan) {
-  for (const Field* field : ReadFieldList(view, list)) {
+  for (const Field* field : ReadFieldList(view, list, FieldUse::group)) {
     plan->analysis.groupBy.push_back(QuoteName(field->name));
     plan->AddResult(field->name, field->type, field);
   }
 }
 
 void AddOutFields(const LayerView& view, std::string_view list, Plan* plan) {
-  for (const Field* field : ReadFieldList(view, list.empty() ? "*" : list)) {
+  for (const Field* field : ReadFieldList(view, list.empty() ? "*" : list, FieldUse::show)) {
     plan->analysis.measures.push_back({"value", QuoteName(field->name), field->name});
     plan->AddResult(field->name, field->type, field);
   }
@@ -193,7 +200,7 @@ String WriteStatistics(const ChosenRows& rows, const QueryParameters& parameters
 Measure ReadWindow(const LayerView& view, IJSONObject* element) {
   Measure measure{.kind = ReadKind(element, "analyticType", kAnalyticTypes)};
   std::vector<String> partition;
-  for (const Field* field : ReadFieldList(view, MemberText(element, "partitionBy")))
+  for (const Field* field : ReadFieldList(view, MemberText(element, "partitionBy"), FieldUse::group))
     partition.push_back(QuoteName(field->name));
   measure.partitionBy = Join(partition, ",");
   measure.orderBy = ReadClientOrder(MemberText(element, "orderBy"), view.published);

@@ -137,6 +137,18 @@ TEST_F(MapService, NoParameterReachesAHiddenField) {
   }
 }
 
+TEST_F(MapService, RowsAreNotGroupedByFewerFieldsThanAsked) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"query", R"({"outStatistics":[{"statisticType":"count"}],"groupByFieldsForStatistics":"kind,shape"})"},
+      {"query", R"({"returnDistinctValues":true,"outFields":"kind,shape"})"},
+      {"queryAnalytic", R"({"outAnalytics":[{"analyticType":"count","partitionBy":"shape"}]})"},
+  };
+  for (const auto& [operation, input] : cases) {
+    EXPECT_EQ(Guarded([&] { Run(operation, input); }), E_INVALID_SQL) << input;
+  }
+  EXPECT_EQ(Features("query", R"({"outFields":"name,shape","where":"depth > 20"})"), R"([{"name":"Far"}]})");
+}
+
 TEST_F(MapService, AMemberThatCannotBeReadIsNotPassedOver) {
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"query", R"("outStatistics":[{"statisticType":"count","field":["depth"]}])", "field"},
