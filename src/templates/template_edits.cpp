@@ -1,8 +1,12 @@
 #include "templates/template_edits.h"
 
+#include <algorithm>
+#include <set>
+
 #include "base/caller.h"
 #include "base/markup.h"
 #include "geodatabase/work.h"
+#include "request/refusals.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -59,11 +63,21 @@ class TemplateEdit {
   void RequireLayer(const SharedTemplate& of) const {
     if (!m_manager.LayersOf(of.dataset)) Fail(E_FAIL, Msg::TemplateWithoutLayer, of.globalId);
   }
+  // Whoever uses the template would be refused for it.
+  void RequireSubtype(const SharedTemplate& of) const {
+    const GraphicFeatureLayer& layer = *m_manager.service.layers.GetLayer(*m_manager.LayersOf(of.dataset)->begin());
+    const TableInfoPtr table = layer.source.table->Info();
+    const int32_t subtype = of.subtype.value_or(-1);
+    if (subtype >= 0 && !table->subtypes.empty() && !table->FindSubtype(subtype)) {
+      Fail(E_FAIL, Msg::InvalidValue, kSubtype);
+    }
+  }
   void ValidateUntrustedContent(SharedTemplate& row) const;
   // Checks the definition and puts it into the row. Gives what it refers to.
   std::vector<TemplateReference> TakeDefinition(RequestedTemplate& wanted) const;
 
  private:
+  void RefuseCircle(const Guid& globalId, std::vector<Guid> used) const;
   StoredTemplates LoadReferencedTemplates(const SharedTemplate& of, const TemplateReferences& named) const;
   void CheckRelationshipReference(const RequestedTemplate& of, const Guid& relationshipClass,
                                   const SharedTemplate& related) const;
@@ -90,6 +104,22 @@ void TemplateEdit::ValidateUntrustedContent(SharedTemplate& row) const {
       {c_name, &row.name}, {c_description, &row.description}, {kTags, &row.tags}};
   for (const auto& [key, text] : texts) {
     if (*text && !m_manager.ScreenInput(&**text)) Fail(E_FAIL, Msg::UntrustedHtml, key);
+  }
+}
+
+// A client that lays out such a template would never come to an end.
+void TemplateEdit::RefuseCircle(const Guid& globalId, std::vector<Guid> used) const {
+  for (std::set<Guid> seen; !used.empty();) {
+    if (std::ranges::count(used, globalId) > 0) {
+      FailWithDetail(RefuseRequest(E_FAIL, Message(Msg::InvalidValue, kDefinition)),
+                     "The template would contain itself.");
+    }
+    const std::vector<TemplateReference> references =
+        Step([&] { return m_manager.store.FindReferences(TemplateStore::Side::Origin, used); }, m_failure);
+    used.clear();
+    for (const auto& [kind, origin, destination] : references) {
+      if (kind == TemplateReference::Kind::Template && seen.insert(destination).second) used.push_back(destination);
+    }
   }
 }
 
@@ -144,6 +174,7 @@ std::vector<TemplateReference> TemplateEdit::TakeDefinition(RequestedTemplate& w
   const DefinitionContext context = m_manager.ForInput();
   const TemplateReferences named = ReadReferences(context, *row.type, wanted.definition);
   const StoredTemplates used = LoadReferencedTemplates(row, named);
+  RefuseCircle(row.globalId, named.templates);
   std::vector<TemplateReference> references;
   for (const Guid& globalId : named.templates) references.push_back({Template, row.globalId, globalId});
   for (const auto& [relationshipClass, related] : named.related) {
@@ -159,6 +190,7 @@ constexpr std::pair<TemplateType, const char*> kOrderOfCreation[] = {
     {TemplateType::Feature, "feature"}, {TemplateType::Preset, "preset"}, {TemplateType::Group, "group"}};
 
 void CreateOne(const SharedTemplateManager& manager, const TemplateEdit& edit, RequestedTemplate& wanted) {
+  edit.RequireSubtype(wanted.row);
   const std::vector<TemplateReference> references = edit.TakeDefinition(wanted);
   wanted.row.user = CurrentCaller().user;
   edit.Trace("Create editing templates.");
@@ -176,13 +208,14 @@ void UpdateOne(const SharedTemplateManager& manager, const TemplateEdit& edit, R
   row.id = stored.id;
   row.type = stored.type.value_or(TemplateType::Feature);
   row.hash = stored.hash;
-  if (!row.subtype) row.subtype = stored.subtype;
   if (const std::set<int32_t>* layers = manager.LayersOf(stored.dataset)) {
     row.dataset = stored.dataset;
     wanted.layerId = *layers->begin();
   }
   ValidateDefinitionNotEmpty(wanted);
   edit.ValidateUntrustedContent(row);
+  edit.RequireSubtype(row);
+  if (!row.subtype) row.subtype = stored.subtype;
 
   if (wanted.definition) {
     std::vector<SharedTemplate> whole =

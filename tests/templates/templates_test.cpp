@@ -135,6 +135,7 @@ TEST_F(Templates, ARefusedRequestStoresNothing) {
       {Template('F', R"("definition": {"attributes": {"AGE": "old"}})"), "Invalid value for parameter: AGE."},
       {Template('F', R"("definition": {"attributes": {"name": "longer than its field"}})"), "parameter: name."},
       {Template('F', R"("definition": {"parts": []})"), "Invalid value for parameter: parts."},
+      {Template('F', R"("subtype": 7)"), "Invalid value for parameter: subtype."},
       {Template('F', R"("type": "group")"), "Definition cannot be empty"},
       {Template('F', R"("type": "group", "definition": {"basePart": "@E"})"), "does not exist."},
       {Template('F', R"("type": "group", "definition": {"parts": [{"template": "@A"}]})"), "missing base part"},
@@ -186,6 +187,11 @@ TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {
               HasSubstr("does not exists"));
 
   EXPECT_THAT(Delete("@B").Error(), HasSubstr("Template is being used."));
+  for (const char* inside : {"@B", "@C"}) {
+    const Answer circle = Update(
+        Format(R"({"globalId": "@B", "definition": {"parts": [{"template": "@A"}, {"template": "%s"}]}})", inside));
+    EXPECT_THAT(circle.body, HasSubstr("The template would contain itself."));
+  }
   EXPECT_NE(Update(R"({"globalId": "@C", "definition": {"basePart": "@A"}})").At("items/0/hash"), hash);
   EXPECT_THAT(Delete("@B,@A").Error(), HasSubstr(WithIds("'@A'. Template is being used.")));
   EXPECT_THAT(Delete("@B,@F").Error(), HasSubstr("does not belong to any layer"));
