@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
+#include <vector>
 
+#include "base/log.h"
 #include "base/process.h"
+#include "base/text.h"
 #include "geodatabase/templates.h"
 #include "geodatabase/validation.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "geodatabase/workspace.h"
+#include "host/host_log.h"
 #include "map/map_server.h"
 #include "networks/controller.h"
 #include "networks/topology.h"
@@ -38,12 +41,12 @@ ComPtr<IWorkspace> WorkspaceOf(IMapServer* server) {
   return tables.empty() ? nullptr : tables.begin()->second->GetWorkspace();
 }
 
-// Traditional versions are one kind, with or without an archive.
-std::set<Registration> KindsOfHistory(IMapServer* map) {
-  std::set<Registration> kinds;
+// The tables by their kind. Traditional versions are one kind, with or without an archive.
+std::map<Registration, std::vector<String>> KindsOfHistory(IMapServer* map) {
+  std::map<Registration, std::vector<String>> kinds;
   for (const auto& [id, table] : TablesOf(map)) {
     const Registration kind = table->Info()->registration;
-    kinds.insert(kind == Registration::VersionedWithArchiving ? Registration::Versioned : kind);
+    kinds[kind == Registration::VersionedWithArchiving ? Registration::Versioned : kind].push_back(table->Name());
   }
   return kinds;
 }
@@ -58,8 +61,16 @@ bool OfferWhatTheDataAllows(IMapServer* map, String* capabilities) {
   const bool isWritable = IsWritable(workspace);
   if (workspace && !isWritable) *capabilities = "Query,Extract";
   using enum Registration;
-  const std::set<Registration> kinds = KindsOfHistory(map);
+  const auto kinds = KindsOfHistory(map);
   if (isWritable && kinds.size() == 1 && !kinds.contains(NotVersioned)) *capabilities += ",Sync";
+  // Replicas that are out would be refused from now on, and nobody would know why.
+  if (isWritable && kinds.size() == 2 && kinds.contains(NotVersioned)) {
+    FormattingLogger(kLogDegraded, "ExtensionTypes", kHostWarningCode)
+        .Log(
+            "There are no replicas, since these have no history: %s. Give them one with a plan (docs/prepare.md), or "
+            "leave them out with a map (docs/maps.md).",
+            Join(kinds.at(NotVersioned), ", "));
+  }
   if (!kinds.empty() && !kinds.contains(NotVersioned) && !kinds.contains(Versioned)) *capabilities += ",ChangeTracking";
   if (isWritable && WorkspaceSupportsEditingTemplates(workspace)) *capabilities += ",SharedTemplateEditing";
   return true;

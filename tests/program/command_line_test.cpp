@@ -49,6 +49,8 @@ TEST(PlainRun, OffersReplicasAndChangesOnlyWhereTheyWork) {
     EXPECT_EQ(root.At("capabilities").find("Sync") != String::npos, syncs);
     EXPECT_EQ(root.At("syncEnabled"), syncs ? "true" : "false");
     EXPECT_EQ(root.At("capabilities").find("ChangeTracking") != String::npos, tellsChanges);
+    const String reason = "There are no replicas, since these have no history: pumps.";
+    EXPECT_EQ(program.Log().find(reason) != String::npos, second == NotVersioned);
   }
 }
 
