@@ -1,9 +1,11 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "host/configuration.h"
+#include "host/host_log.h"
 #include "host/outbound/transfer.h"
 #include "host/service_environment.h"
 #include "json/entry_reader.h"
@@ -149,6 +151,17 @@ void ReadService(EntryReader& entry, const path& folder, ServiceDefinition& serv
   if (const Variant json = entry.Value("jsonProperties"); !json.IsNothing()) service.jsonProperties = SettingText(json);
 }
 
+// An account may go while its services stay, so this is no fault.
+void TellUnknownOwners(const HostConfiguration& host) {
+  if (host.accounts.empty()) return;
+  for (const ServiceDefinition& service : host.services) {
+    const auto isOwner = [&](const Account& account) { return EqualNoCase(account.user, service.owner); };
+    if (service.owner.empty() || std::ranges::any_of(host.accounts, isOwner)) continue;
+    ServerLogger::LogMessage(kLogDegraded, "Host", kHostWarningCode,
+                             Format("The owner '%s' of %s has no account.", service.owner, service.map));
+  }
+}
+
 void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   entry.Read("address", &host.address);
   entry.ReadWithin("port", 0, 65535, &host.port);
@@ -185,6 +198,7 @@ void ReadHost(EntryReader& entry, const path& folder, HostConfiguration& host) {
   });
   ReadAccounts(entry, folder, host.accounts);
   entry.ReadEach("services", [&](EntryReader& service) { ReadService(service, folder, host.services.emplace_back()); });
+  TellUnknownOwners(host);
 }
 
 void WriteSettings(const char* name, const Settings& settings, JSONWriter& writer) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "host/door/accounts.h"
 #include "support/geodatabase.h"
@@ -76,6 +77,20 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
     EXPECT_THAT(Explain(result), HasSubstr(complaint));
     EXPECT_TRUE(host.services.empty());
   }
+}
+
+TEST(HostConfiguration, TellsOfAnOwnerWithoutAnAccount) {
+  std::vector<String> lines;
+  SetLogSink([&](std::string_view line) { lines.emplace_back(line); });
+  SetLogLevel(kLogDegraded);
+  HostConfiguration host;
+  host.Read(ParseJSON(Replace(R"({"accounts": [{"user": "Ann", "tokenSha256": "%1"}],
+      "services": [{"map": "a", "owner": "ann"}, {"map": "b", "owner": "anne"}, {"map": "c"}]})",
+                              "%1", String(64, 'a'))),
+            "/");
+  SetLogLevel(0);
+  SetLogSink({});
+  EXPECT_THAT(lines, ElementsAre(HasSubstr("The owner 'anne' of /b has no account.")));
 }
 
 TEST(CompleteDefinition, NamesAServiceAfterItsFileAndRefusesNamesThatLeaveTheirFolder) {
