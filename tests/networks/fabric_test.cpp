@@ -58,7 +58,7 @@ TEST(Fabric, RefusesWhatCannotBeOne) {
   const std::pair<String, const char*> cases[] = {
       {Plan(""), "needs a parcel type"},
       {Plan(R"("wells")"), "kelvoGeometryPolygon in 'wells'"},
-      {Plan(R"("odd")"), "'StatedArea' of 'odd'"},
+      {Plan(R"("odd")"), "kelvoFieldTypeDouble for the field 'StatedArea' of 'odd'"},
       {Plan(R"("lots", "lots_lines")"), "another role"},
       {R"({"fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})", "'branches'"},
   };

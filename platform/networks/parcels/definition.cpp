@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "json/vocabulary.h"
 #include "networks/making.h"
 #include "networks/parcels.h"
 #include "networks/parcels/new_parcels.h"
@@ -201,8 +202,8 @@ void CheckClass(const TableInfo& table, ClassRole role) {
       Fail(E_NO_SUCH_FIELD, Format("'%s' lacks the field '%s'.", table.name, column.name));
     }
     if (table.fields[field].type != column.type) {
-      Fail(E_INVALIDARG,
-           Format("The field '%s' of '%s' is not of the type that a fabric needs.", column.name, table.name));
+      Fail(E_INVALIDARG, Format("A fabric needs the type %s for the field '%s' of '%s'.",
+                                TextOf(fieldTypes, static_cast<int32_t>(column.type)), column.name, table.name));
     }
   }
 }
