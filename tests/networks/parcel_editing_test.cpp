@@ -484,6 +484,14 @@ TEST(ParcelEditing, DeletingLeavesWhatAnotherParcelOrAConnectionUses) {
   EXPECT_EQ(land.Counts("1 = 1"), "1 4 5");
   land.Edit(DeleteParcels, {land.west});
   EXPECT_EQ(land.Counts("1 = 1"), "0 0 1");
+
+  // What is retired has kept its own lines and points.
+  const ParcelReference old = land.Survey("tax", Corners(50, 0, 60, 10));
+  land.Edit(UpdateParcelHistory, {old}, true, land.record);
+  const auto before = land.Everything();
+  land.Edit(DuplicateParcels, {.parcels = {old}, .record = land.record, .targetClass = "tax"});
+  land.Edit(DeleteParcels, land.Find("tax"));
+  EXPECT_EQ(land.Everything(), before);
 }
 
 TEST(ParcelEditing, SplitLinesSharesOutTheDistanceOfStraightOnes) {

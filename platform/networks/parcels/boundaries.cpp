@@ -55,9 +55,19 @@ Features UnusedPoints(const Ledger& ledger, const Features& lines, Choice choice
   for (const FabricClass* of : ledger.Classes({ClassRole::ParcelLines, ClassRole::Connections})) {
     Append(ledger.Around(of, BoxesOf(points), choice), &users);
   }
-  const PlaceIndex used = IndexOf(ledger, EndsOf(users));
-  std::erase_if(points,
-                [&](const Feature& point) { return point.IsSet(kIsFixed) || used.Nearest(point.shape.VertexAt(0)); });
+  // A retired line needs a current point only where it has kept none.
+  const auto retired = std::ranges::partition(users, IsCurrent);
+  const PlaceIndex used = IndexOf(ledger, EndsOf(Features(users.begin(), retired.begin()))),
+                   formerlyUsed = IndexOf(ledger, EndsOf(Features(retired.begin(), retired.end())));
+  PlaceIndex kept(ledger.Tolerance());
+  for (const Feature& point : points) {
+    if (IsRetired(point)) kept.Add(point.shape.VertexAt(0));
+  }
+  std::erase_if(points, [&](const Feature& point) {
+    const Vertex place = point.shape.VertexAt(0);
+    return point.IsSet(kIsFixed) || used.Nearest(place) ||
+           (formerlyUsed.Nearest(place) && (IsRetired(point) || !kept.Nearest(place)));
+  });
   return points;
 }
 
@@ -71,18 +81,23 @@ void DrawToCorners(const Shape& line, const PlaceIndex& corners, Shape* stretch)
   }
 }
 
-// Leaves of the parcels what the lines of that floor bound.
-void KeepServed(const Ledger& ledger, const FabricClass& lines, int64_t floor, Choice choice, Features* parcels) {
-  const auto isOfOther = [&](const Feature& parcel) { return FloorOf(parcel) != floor; };
-  if (std::ranges::none_of(*parcels, isOfOther)) return;
-  const LineSet present(ledger, ledger.Around(&lines, BoxesOf(*parcels), choice));
+// Leaves of the parcels what lines like this one bound. Those of another floor, and retired ones, have lines of their
+// own on most sides.
+void KeepServed(const Ledger& ledger, const Feature& line, Choice lines, Features* parcels) {
+  const auto hasOwn = [&](const Feature& parcel) {
+    return FloorOf(parcel) != FloorOf(line) || (IsRetired(parcel) && IsCurrent(line));
+  };
+  if (std::ranges::none_of(*parcels, hasOwn)) return;
+  const Boxes boxes = BoxesOf(*parcels);
+  const LineSet present(ledger, ledger.Around(line.of, boxes, lines)),
+      retired(ledger, ledger.Around(line.of, boxes, IsRetired));
   for (Feature& parcel : *parcels) {
-    if (isOfOther(parcel)) parcel.shape = Gather(present.SidesLeftToOtherFloors(parcel));
+    if (hasOwn(parcel)) parcel.shape = Gather((IsRetired(parcel) ? retired : present).SidesLeftToOtherFloors(parcel));
   }
   std::erase_if(*parcels, [](const Feature& parcel) { return parcel.shape.IsEmpty(); });
 }
 
-// Of one class and floor, with the parcels that they bound and the land that was left.
+// Of lines like each other, with the parcels that they bound and the land that was left.
 void FindSurplus(const Ledger& ledger, const Features& lines, const Features& users, const Linework& left,
                  std::vector<Surplus>* surplus) {
   Linework used(ledger.Tolerance());
@@ -258,12 +273,12 @@ std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, co
     for (const Feature& parcel : former) {
       if (parcel.of == polygons) left.Add(parcel.shape);
     }
-    std::map<int64_t, Features> floors;
-    for (const Feature& line : ofClass) floors[FloorOf(line)].push_back(line);
-    for (const auto& [floor, own] : floors) {
+    std::map<std::pair<int64_t, bool>, Features> groups;
+    for (const Feature& line : ofClass) groups[{FloorOf(line), IsCurrent(line)}].push_back(line);
+    for (const auto& [likeness, own] : groups) {
       Features users = ledger.Around(polygons, BoxesOf(own), parcels);
       if (polygons && parcels != IsRetired) Append(LandOfSeeds(ledger, *polygons, BoxesOf(own)), &users);
-      KeepServed(ledger, *of, floor, parcels == IsParcel ? IsCurrent : parcels, &users);
+      KeepServed(ledger, own.front(), parcels == IsParcel ? IsCurrent : parcels, &users);
       FindSurplus(ledger, own, users, left, &surplus);
     }
   }
