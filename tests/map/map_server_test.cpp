@@ -137,10 +137,11 @@ TEST_F(MapService, NoParameterReachesAHiddenField) {
   }
 }
 
-TEST_F(MapService, RowsAreNotGroupedByFewerFieldsThanAsked) {
+TEST_F(MapService, WhatHasNoValuesToCompareNeitherGroupsNorRanks) {
   const std::pair<const char*, const char*> cases[] = {
       {"query", R"({"outStatistics":[{"statisticType":"count"}],"groupByFieldsForStatistics":"kind,shape"})"},
       {"query", R"({"returnDistinctValues":true,"outFields":"kind,shape"})"},
+      {"query", R"({"outStatistics":[{"statisticType":"max","field":"shape"}]})"},
       {"queryAnalytic", R"({"outAnalytics":[{"analyticType":"count","partitionBy":"shape"}]})"},
   };
   for (const auto& [operation, input] : cases) {

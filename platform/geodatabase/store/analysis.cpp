@@ -10,7 +10,7 @@
 namespace kelvo {
 namespace {
 
-enum class Takes { Nothing, Anything, Number, Shape };
+enum class Takes { Nothing, Anything, Ordered, Number, Shape };
 enum class Gives { Same, Whole, Fraction, Sum, Box };
 
 struct MeasureKind {
@@ -23,8 +23,8 @@ constexpr MeasureKind kMeasureKinds[] = {
     {"value", "", Takes::Anything, Gives::Same},
     {"count", "count", Takes::Anything, Gives::Whole},
     {"sum", "sum", Takes::Number, Gives::Sum},
-    {"min", "min", Takes::Anything, Gives::Same},
-    {"max", "max", Takes::Anything, Gives::Same},
+    {"min", "min", Takes::Ordered, Gives::Same},
+    {"max", "max", Takes::Ordered, Gives::Same},
     {"avg", "avg", Takes::Number, Gives::Fraction},
     {"stddev", "kelvo_stddev", Takes::Number, Gives::Fraction},
     {"var", "kelvo_var", Takes::Number, Gives::Fraction},
@@ -172,6 +172,9 @@ class AnalysisQuery {
       const Cell::Kind given = CellKindOf(call.argument->Type());
       if (call.kind->takes == Takes::Number && given != Cell::Int && given != Cell::Real) {
         Fail(E_INVALID_SQL, Format("%s needs numbers, not %s.", call.kind->name, call.argument->Text()));
+      }
+      if (call.kind->takes == Takes::Ordered && given == Cell::Blob) {
+        Fail(E_INVALID_SQL, Format("%s has no values to compare for %s.", call.argument->Text(), call.kind->name));
       }
       *sql << Comparable(InZone(call.argument, m_dates));
     }
