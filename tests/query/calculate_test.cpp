@@ -76,6 +76,8 @@ TEST_F(CalculateTest, ARefusalChangesNothing) {
   EXPECT_EQ(details(Calculation(R"({"field": "depth", "sqlExpression": "dept + 1"})")), "Field 'dept' does not exist.");
   EXPECT_EQ(details(Calculation(R"({"field": "depth", "value": 1})", "secret = 1")),
             "Invalid query,Field 'secret' does not exist.");
+  EXPECT_EQ(details(Calculation(R"({"field": "depth", "sqlExpression": "depth * (depth - 10) * 1000000000"})")),
+            "Could not change type for FieldName='depth'.,Object 2");
   EXPECT_THAT(Rows(wells, "name, depth, secret"), ElementsAre("Old|10|1", "New|20|2", "Dry|20|3"));
 }
 

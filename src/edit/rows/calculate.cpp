@@ -4,6 +4,7 @@
 
 #include "edit/rows/client_rows.h"
 #include "edit/rows/edit_steps.h"
+#include "request/refusals.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
 
@@ -77,8 +78,12 @@ class LayerCalculator {
     for (const Field& field : m_fields) m_columns.push_back(rows.Find(field.name));
     int64_t count = 0;
     for (; const ComPtr<IRow> row = rows.NextRow(); ++count) {
-      for (const auto& [field, value] : m_plan.targets) Assign(field, *value, row);
-      row->Store();
+      const HRESULT calculated = Guarded([&] {
+        for (const auto& [field, value] : m_plan.targets) Assign(field, *value, row);
+        row->Store();
+      });
+      // One row fails them all, and the reason alone does not tell which.
+      if (Failed(calculated)) FailWithDetail(calculated, Format("Object %d", row->Id()));
     }
     return count;
   }
