@@ -171,6 +171,8 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
        "tables[0].fieldGroups[0].values[0][1] must begin with its lowest"},
       {wells(R"("rules": [{"name": "r", "kind": "Constraint", "expression": "size > 1"}])"),
        "tables[0]: The rule 'r' cannot be read: Field 'size'"},
+      {wells(R"("rules": [{"name": "r", "kind": "Calculation", "field": "fid", "expression": "fid + 1"}])"),
+       "the rule 'r' cannot fill 'fid'"},
       {wells(R"("rules": [{"name": "r", "kind": "Constraint", "expression": "CLASS_COUNT('x', 'y', 1) > 0"}])"),
        "tables[0]: The rule 'r' reads 'x'"},
       {field(R"("name": "nmae")"), "tables[0].fields[0].type is needed"},

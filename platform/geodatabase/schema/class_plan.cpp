@@ -275,8 +275,16 @@ class Planner {
   }
 
   void CheckRules() const {
+    // As it will be: until then, whatever clients may not edit counts as another program's.
+    TableInfo registered = m_plan;
+    registered.registered = true;
     for (const AttributeRule& rule : m_plan.rules) {
       if (!rule.enabled || rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
+      // With another id the values would go to another row.
+      if (rule.kind == RuleKind::Calculation && registered.IsMaintained(rule.field)) {
+        Invalid("the rule '%s' cannot fill '%s', which the geodatabase keeps itself.", rule.name,
+                m_fields[rule.field].name);
+      }
       if (!ParseRule(rule, m_fields)) Invalid("the rule '%s' has no expression.", rule.name);
     }
   }
