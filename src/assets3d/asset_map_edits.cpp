@@ -198,7 +198,12 @@ void AssetMapEditor::Build(const Group& group) {
     for (const Asset& asset : *assets) m_results.push_back(Refused(kKind, asset.globalId, object.errors));
     return;
   }
-  m_objects.WriteObject(group.globalId, &object.outputs);
+  try {
+    m_objects.WriteObject(group.globalId, &object.outputs);
+  } catch (const HResultError& error) {
+    if (error.code != E_FIELD_VALUE) throw;
+    Fail(E_INVALIDARG, Format("An asset map of %s has the global id of another.", group.globalId));
+  }
   for (const Asset& asset : object.outputs) m_results.push_back(Stored(asset));
 }
 

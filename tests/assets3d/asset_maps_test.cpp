@@ -176,6 +176,9 @@ TEST_F(AssetMaps, WhatWouldBePassedOverIsRefused) {
   const String tent = Map(11, 1, "tent.obj", kTent);
   EXPECT_NE(Tie({tent, Replace(tent, Id(1), "no id")}).status, 200);
   EXPECT_EQ(Tie({tent}, "", "deletes").status, 400);
+  const Answer taken = Tie({tent, Map(11, 2, "shed.obj", kShed)});
+  EXPECT_EQ(taken.status, 400);
+  EXPECT_THAT(taken.body, HasSubstr("An asset map of " + Id(2) + " has the global id of another."));
   EXPECT_EQ(Ask("applyEdits", Format(R"({"assetMaps": {"adds": %s}})", tent)).status, 400);
   EXPECT_THAT(Service().Ask("layers/1", "applyEdits", Format(R"({"assetMaps": {"adds": [%s]}})", tent)).body,
               HasSubstr("Not a 3D object feature layer"));
