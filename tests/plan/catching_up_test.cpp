@@ -161,6 +161,20 @@ roads.AlterFieldDefn(roads.GetLayerDefn().GetFieldIndex("surface"), ogr.FieldDef
   EXPECT_EQ(Soundness(data), "ok");
 }
 
+TEST(CatchingUp, ATableCanBeEditedOnceAColumnWasRenamedAndThenDropped) {
+  const PlannedGeodatabase data(kTown);
+  Insert(data.Open("lots"), {{"name", "Old"}, {"size", 3}, {"shape", Box(0, 0, 10, 10)}});
+  GdalScript(data.Path(), R"py(
+lots = data.GetLayer("lots")
+size = lots.GetLayerDefn().GetFieldIndex("size")
+lots.AlterFieldDefn(size, ogr.FieldDefn("area", ogr.OFTInteger), ogr.ALTER_NAME_FLAG)
+lots.DeleteField(size))py");
+  data->Refresh();
+  const auto lots = data.Open("lots");
+  Update(lots, 1, {{"name", "New"}});
+  EXPECT_THAT(Rows(lots, "name"), ElementsAre("New"));
+}
+
 TEST(CatchingUp, AWiderFieldIsWiderForOthersToo) {
   const auto data = TestGeodatabase::Foreign(ForeignTable("counts", "n MEDIUMINT, \"note, short\" TEXT(5) -- words\n"));
   Prepare(data, R"({"history": "archive", "tables": [{"name": "counts", "fields": [

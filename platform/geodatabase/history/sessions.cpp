@@ -203,7 +203,7 @@ void UndoSessionTo(HistoryState& state, int64_t version, Moment moment) {
 
 void NoteRewritten(HistoryState& state, int64_t version, Moment since) {
   SqliteConnection& connection = state.store.Connection();
-  if (!schema::HasTable(connection, "kelvo_rewritten")) {
+  if (!schema::IsTable(connection, "kelvo_rewritten")) {
     connection.Execute(
         "CREATE TABLE kelvo_rewritten(version INTEGER, since INTEGER, until INTEGER NOT NULL, "
         "PRIMARY KEY(version, since)) WITHOUT ROWID");
@@ -214,7 +214,7 @@ void NoteRewritten(HistoryState& state, int64_t version, Moment since) {
 }
 
 bool IsRewritten(SqliteConnection& connection, int64_t version, Moment moment) {
-  return schema::HasTable(connection, "kelvo_rewritten") &&
+  return schema::IsTable(connection, "kelvo_rewritten") &&
          QueryNumber(connection, "SELECT 1 FROM kelvo_rewritten WHERE version = ?1 AND since <= ?2 AND until > ?2",
                      version, moment) != 0;
 }

@@ -194,7 +194,7 @@ void DeleteVersion(HistoryState& state, const VersionInfo& version) {
     DeleteImages(connection, *history, version.id, 0);
   }
   for (const char* table : {"kelvo_ancestor", "kelvo_session", "kelvo_conflict", "kelvo_rewritten"}) {
-    if (!schema::HasTable(connection, table)) continue;
+    if (!schema::IsTable(connection, table)) continue;
     connection.Execute(Fill("DELETE FROM $table WHERE version = ?", {{"table", table}}), version.id);
   }
   connection.Execute("DELETE FROM kelvo_version WHERE id = ?", version.id);
