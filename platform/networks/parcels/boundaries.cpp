@@ -97,6 +97,24 @@ void KeepServed(const Ledger& ledger, const Feature& line, Choice lines, Feature
   std::erase_if(*parcels, [](const Feature& parcel) { return parcel.shape.IsEmpty(); });
 }
 
+// Sides too short for a line to run along them. But without one the parcel does not close when it is built again.
+std::vector<Segment> ShortSidesOf(const Features& parcels, double tolerance) {
+  std::vector<Segment> sides;
+  for (const Feature& parcel : parcels) {
+    for (size_t part = 0; part < parcel.shape.PartCount(); ++part) {
+      std::ranges::copy_if(parcel.shape.Segments(part), std::back_inserter(sides),
+                           [&](const Segment& side) { return side.Length() <= 2 * tolerance; });
+    }
+  }
+  return sides;
+}
+
+bool RunsAlong(const Segment& side, const Shape& line) {
+  const Position from = Locate(line, side.from), to = Locate(line, side.to);
+  return std::max(from.distance, to.distance) <= TolerancesOf(line.reference).xy &&
+         std::abs(from.along - to.along) > side.Length() / 2;
+}
+
 // Of lines like each other, with the parcels that they bound and the land that was left.
 void FindSurplus(const Ledger& ledger, const Features& lines, const Features& users, const Linework& left,
                  std::vector<Surplus>* surplus) {
@@ -106,6 +124,7 @@ void FindSurplus(const Ledger& ledger, const Features& lines, const Features& us
     used.Add(parcel.shape);
     for (size_t i = 0; i < parcel.shape.VertexCount(); ++i) corners.Add(parcel.shape.VertexAt(i));
   }
+  const std::vector<Segment> shortSides = ShortSidesOf(users, ledger.Tolerance());
   const LineSet set(ledger, lines);
   std::set<int64_t> needed;
   for (const Feature& parcel : users) {
@@ -113,21 +132,29 @@ void FindSurplus(const Ledger& ledger, const Features& lines, const Features& us
     for (const Feature* line : set.Along(parcel.shape)) needed.insert(line->row->Id());
   }
   for (const Feature& line : lines) {
-    if (!needed.contains(line.row->Id())) {
-      surplus->push_back({line});
-      continue;
-    }
     Linework dropped(ledger.Tolerance());
-    bool hasDropped = false;
-    for (const Shape& bare : used.Uncovered(line.shape)) {
-      for (const Shape& stretch : left.Covered(bare)) {
-        dropped.Add(stretch);
-        hasDropped = true;
+    Surplus rest{line};
+    if (needed.contains(line.row->Id())) {
+      bool hasDropped = false;
+      for (const Shape& bare : used.Uncovered(line.shape)) {
+        for (const Shape& stretch : left.Covered(bare)) {
+          dropped.Add(stretch);
+          hasDropped = true;
+        }
       }
+      if (!hasDropped) continue;
+      rest.needed = dropped.Uncovered(line.shape);
+      for (Shape& stretch : rest.needed) DrawToCorners(line.shape, corners, &stretch);
+    } else {
+      dropped.Add(line.shape);
     }
-    if (!hasDropped) continue;
-    surplus->push_back({line, dropped.Uncovered(line.shape)});
-    for (Shape& stretch : surplus->back().needed) DrawToCorners(line.shape, corners, &stretch);
+    for (const Segment& side : shortSides) {
+      if (!RunsAlong(side, line.shape) || dropped.Near(side.from).empty() || dropped.Near(side.to).empty()) continue;
+      Shape& stretch = rest.needed.emplace_back(line.shape.EmptyCopy());
+      stretch.AddVertex(side.from);
+      stretch.AddVertex(side.to);
+    }
+    surplus->push_back(std::move(rest));
   }
 }
 
