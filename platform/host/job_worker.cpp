@@ -59,7 +59,8 @@ void RecoverJobsOf(SqliteConnection& database, const String& worker) {
       "UPDATE job SET state = ? WHERE state = ? AND attempts < 2 AND only_reads AND coalesce(worker, '') = ?",
       JobStatus::Submitted, JobStatus::Executing, worker);
   database.Execute(
-      "UPDATE job SET state = ?, updated = ?, context = NULL, error = 'The job was interrupted.' || "
+      "UPDATE job SET state = ?, updated = ?, context = NULL, configuration = NULL, error = 'The job was interrupted.' "
+      "|| "
       "iif(only_reads, '', ' Its edits may have been saved.') WHERE state = ? AND coalesce(worker, '') = ?",
       JobStatus::Failed, PresentMoment(), JobStatus::Executing, worker);
 }
@@ -189,8 +190,9 @@ void Run(const HostConfiguration& host, const Job& job, const std::atomic<bool>&
   FormattingLogger(kLogNotable, "RunJobs", kHostInformationCode)
       .Log("Job %s (%s) %s", job.id, job.request.operation, error.empty() ? "succeeded." : "failed: " + error);
   // The context holds the caller's token.
-  database.Execute("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL WHERE id = ?",
-                   error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(), job.id);
+  database.Execute(
+      "UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL, configuration = NULL WHERE id = ?",
+      error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(), job.id);
 }
 
 class JobWorker {

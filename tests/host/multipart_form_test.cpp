@@ -51,6 +51,7 @@ TEST(MultipartForm, TakesNamesAsClientsWriteThem) {
       {R"(name="f"; filename*=ISO-8859-1''%E4.txt; filename="a.txt")", "f|a.txt"},
       {R"(name="a \"b\""; filename="C:\data\a.txt")", R"(a "b"|C:\data\a.txt)"},
       {R"(name="f"; filename="")", "f|"},
+      {R"(name="f"; filename="12" pipe; new.jpg" ; size=3)", R"(f|12" pipe; new.jpg)"},
   };
   for (const auto& [disposition, expected] : cases) {
     const String body = Format("--b\r\nContent-Disposition: form-data; %s\r\n\r\nx\r\n--b--", disposition);

@@ -253,8 +253,9 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
   // No undo reaches behind a post.
   state.store.Connection().Execute("UPDATE kelvo_session SET edit_start = ? WHERE version = ? AND lock = ?", moment,
                                    version, kWriteLock);
-  ShowInDefault(state, shown);
+  // The version has not seen what this writes to DEFAULT.
   state.TakeMoment();
+  ShowInDefault(state, shown);
 }
 
 }  // namespace history

@@ -122,15 +122,18 @@ void RecordConflicts(SqliteConnection& connection, int64_t version, Moment momen
 
 // Whether DEFAULT has changed a class of the controller since `ancestor`. Of dirty areas only new ones count, which
 // come with another rule too: a check takes them away.
-bool HasChanged(HistoryState& state, const Control& control, Moment ancestor) {
+bool HasChanged(HistoryState& state, const Control& control, int64_t version, Moment ancestor) {
   const auto hasChanged = [&](const ClassHistoryPtr& history) {
     const ControllerClass* member = control.FindClass(history->id);
     if (!member) return false;
     const char* isNew =
         "AND NOT EXISTS (SELECT 1 FROM $H o WHERE o.fid = x.fid AND o.h_version = 0 AND o.h_from <= ?1)";
-    const String changes = history->Sql("SELECT 1 FROM $H x WHERE h_version = 0 AND h_from > ?1 ");
+    // The version knows what it has posted itself.
+    const String changes = history->Sql(R"(SELECT 1 FROM $H x WHERE h_version = 0 AND h_from > ?1 AND NOT EXISTS (
+        SELECT 1 FROM $H p WHERE p.fid = x.fid AND p.h_version = ?2 AND NOT p.h_own AND p.h_base = x.h_from) )");
     const bool isDirtyAreas = member->role == ClassRole::DirtyAreas;
-    return QueryNumber(state.store.Connection(), changes + (isDirtyAreas ? history->Sql(isNew) : ""), ancestor) != 0;
+    return QueryNumber(state.store.Connection(), changes + (isDirtyAreas ? history->Sql(isNew) : ""), ancestor,
+                       version) != 0;
   };
   return std::ranges::any_of(state.VersionedClasses(), hasChanged);
 }
@@ -149,7 +152,7 @@ RowsByDataset RowsToShowAgain(HistoryState& state, int64_t version, Moment ances
   RowsByDataset rows;
   for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {
     const ControlPtr control = entry->control;
-    if (!control || !control->Find(ClassRole::DirtyAreas) || !HasChanged(state, *control, ancestor)) continue;
+    if (!control || !control->Find(ClassRole::DirtyAreas) || !HasChanged(state, *control, version, ancestor)) continue;
     for (const ClassHistoryPtr& history : state.VersionedClasses()) {
       const ControllerClass* member = control->FindClass(history->id);
       if (!member || member->role == ClassRole::DirtyAreas) continue;

@@ -4,6 +4,7 @@
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/other_programs.h"
+#include "geodatabase/history/sessions.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/schema/catalogue_sql.h"
@@ -336,7 +337,8 @@ bool IsChangeTracked(const TableInfo& info) {
 void HistoryStore::CreateTables() {
   SqliteConnection& connection = m_store.Connection();
   connection.Execute(kVersionTables);
-  for (const char* table : {"kelvo_version", "kelvo_ancestor", "kelvo_session", "kelvo_conflict"}) {
+  connection.Execute(kRewrittenTable);
+  for (const char* table : {"kelvo_version", "kelvo_ancestor", "kelvo_session", "kelvo_conflict", "kelvo_rewritten"}) {
     DeclareExtension(connection, table);
   }
   const auto [owner, name] = SplitOnce(kDefaultVersionName, '.');

@@ -83,14 +83,16 @@ void SetLock(SqliteConnection& connection, std::string_view guid, int32_t lock, 
 
 // The first change of the version after `moment`; 0 for none.
 Moment FirstChangeAfter(HistoryState& state, int64_t version, Moment moment) {
-  SqliteConnection& connection = state.store.Connection();
-  String changes = "SELECT since AS at FROM kelvo_ancestor WHERE version = ?1 AND since > ?2";
+  Moment first = kPresent;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
-    changes += history->Sql(R"(
+    const Moment at = QueryNumber(state.store.Connection(), history->Sql(R"(SELECT min(at) FROM (
+        SELECT since AS at FROM kelvo_ancestor WHERE version = ?1 AND since > ?2
         UNION ALL SELECT min(h_from) FROM $H WHERE h_version = ?1 AND h_from > ?2
-        UNION ALL SELECT min(h_to) FROM $H WHERE h_version = ?1 AND h_to > ?2 AND h_to < $LIVE)");
+        UNION ALL SELECT min(h_to) FROM $H WHERE h_version = ?1 AND h_to > ?2 AND h_to < $LIVE))"),
+                                  version, moment);
+    if (at > 0) first = std::min(first, at);
   }
-  return QueryNumber(connection, "SELECT min(at) FROM (" + changes + ")", version, moment);
+  return first == kPresent ? 0 : first;
 }
 
 // Images that began later go, and those that they ended live again; reconciles are taken back likewise.
@@ -204,9 +206,8 @@ void UndoSessionTo(HistoryState& state, int64_t version, Moment moment) {
 void NoteRewritten(HistoryState& state, int64_t version, Moment since) {
   SqliteConnection& connection = state.store.Connection();
   if (!schema::IsTable(connection, "kelvo_rewritten")) {
-    connection.Execute(
-        "CREATE TABLE kelvo_rewritten(version INTEGER, since INTEGER, until INTEGER NOT NULL, "
-        "PRIMARY KEY(version, since)) WITHOUT ROWID");
+    // The file was prepared by an earlier release.
+    connection.Execute(kRewrittenTable);
     state.store.NoteSchemaChange();
   }
   connection.Execute("DELETE FROM kelvo_rewritten WHERE version = ? AND since >= ?", version, since);

@@ -35,6 +35,9 @@ void StopSession(HistoryState& state, int64_t version);
 Moment StartEditing(HistoryState& state, int64_t version);
 void StopEditing(HistoryState& state, int64_t version, bool save);
 void UndoSessionTo(HistoryState& state, int64_t version, Moment moment);
+inline constexpr std::string_view kRewrittenTable =
+    "CREATE TABLE kelvo_rewritten(version INTEGER, since INTEGER, until INTEGER NOT NULL, "
+    "PRIMARY KEY(version, since)) WITHOUT ROWID";
 // An undo, and an edit that carries the moment of an earlier one, change the past of a version: what it was like from
 // `since` until now cannot be told any more.
 void NoteRewritten(HistoryState& state, int64_t version, Moment since);

@@ -12,6 +12,12 @@ constexpr std::string_view kLineEnd = "\r\n";
 // The head of a part is kept until it is whole.
 constexpr size_t kLargestFraming = 128 * 1024;
 
+// Not all clients escape a quote within the text.
+bool EndsText(std::string_view header, size_t quote) {
+  const size_t next = header.find_first_not_of(" \t", quote + 1);
+  return next == header.npos || header[next] == ';';
+}
+
 // With or without quotes: not all clients write them.
 String ParameterOf(std::string_view header, std::string_view wanted) {
   for (size_t end = header.find(';'); end < header.size(); end = header.find(';')) {
@@ -20,7 +26,7 @@ String ParameterOf(std::string_view header, std::string_view wanted) {
     String value;
     if (header.starts_with('"')) {
       size_t i = 1;
-      for (; i < header.size() && header[i] != '"'; ++i) {
+      for (; i < header.size() && !(header[i] == '"' && EndsText(header, i)); ++i) {
         // Anything else behind a backslash belongs to the path of a file.
         if (header[i] == '\\' && i + 1 < header.size() && (header[i + 1] == '"' || header[i + 1] == '\\')) ++i;
         value += header[i];
@@ -84,13 +90,19 @@ bool MultipartForm::PassContent(std::string_view& rest) {
   return true;
 }
 
+size_t MultipartForm::FindEnd(std::string_view rest, std::string_view wanted) {
+  const size_t found = rest.find(wanted, m_searched);
+  m_searched = found == rest.npos ? rest.size() - std::min(rest.size(), wanted.size() - 1) : 0;
+  return found;
+}
+
 bool MultipartForm::PassDelimiter(std::string_view& rest) {
   if (rest.size() < 2) return false;
   if (rest.starts_with("--")) {
     m_place = Place::end;
     return false;
   }
-  const size_t end = rest.find(kLineEnd);
+  const size_t end = FindEnd(rest, kLineEnd);
   if (end == rest.npos) return false;
   m_isBroken = !Trim(rest.substr(0, end)).empty();
   rest.remove_prefix(end);
@@ -99,7 +111,7 @@ bool MultipartForm::PassDelimiter(std::string_view& rest) {
 }
 
 bool MultipartForm::PassHead(std::string_view& rest) {
-  const size_t end = rest.find("\r\n\r\n");
+  const size_t end = FindEnd(rest, "\r\n\r\n");
   if (end == rest.npos) return false;
   BeginPart(rest.substr(0, end));
   rest.remove_prefix(end + 4);

@@ -25,12 +25,15 @@ class MultipartForm {
   bool PassDelimiter(std::string_view& rest);
   bool PassHead(std::string_view& rest);
   void BeginPart(std::string_view head);
+  // What was searched in vain is not searched again: a body may come byte by byte.
+  size_t FindEnd(std::string_view rest, std::string_view wanted);
 
   const HttpRequest::PartSink& m_nextPart;
   const HttpRequest::ByteSink& m_bytes;
   const String m_delimiter;
   String m_unread;
   size_t m_framing = 0;  // What has come since the last content.
+  size_t m_searched = 0;
   Place m_place = Place::preamble;
   bool m_isBroken = false;
 };

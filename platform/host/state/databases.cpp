@@ -84,7 +84,7 @@ SqliteConnection& Open(const path& file, std::span<const char* const> tables, Op
       MakeTables(file, tables, connection);
       connection.Execute("PRAGMA synchronous = NORMAL");
     } catch (const HResultError& error) {
-      Fail(error.code, Format("%s in the state folder cannot be used: %s", file.filename(), error.text));
+      Fail(error.code, Format("%s in the state folder cannot be used: %s", file.filename().native(), error.text));
     }
     open = {file, IdentityOf(file), std::move(connection)};
   }

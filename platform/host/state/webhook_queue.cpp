@@ -56,7 +56,9 @@ std::vector<Message> FindDue(SqliteConnection& database, const ServiceDefinition
   // None is put off for more than a day, unless the clock was ahead and has been set right.
   for (SqliteStatement row(database,
                            "SELECT id, body, created, attempts FROM webhook_message WHERE service = ?1 AND url = ?2 "
-                           "AND (next_try <= ?3 OR next_try > ?3 + ?4) ORDER BY id LIMIT 1000",
+                           "AND next_try <= ?3 UNION ALL "
+                           "SELECT id, body, created, attempts FROM webhook_message WHERE service = ?1 AND url = ?2 "
+                           "AND next_try > ?3 + ?4 ORDER BY id LIMIT 1000",
                            QueueOf(service), url, now, kMillisecondsPerDay);
        row.Next();) {
     messages.push_back({row.Integer(0), String(row.Text(1)), row.Integer(2), row.Integer(3)});
