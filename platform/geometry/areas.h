@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -32,5 +33,7 @@ Vertex WidePlaceIn(const Shape& polygon);
 std::vector<Vertex> WidePlacesIn(const Shape& polygon);
 // Its boundary counts.
 bool Contains(const Shape& polygon, const Vertex& place);
+// The same for many places.
+std::function<bool(const Vertex&)> InsideOf(const Shape& polygon);
 
 }  // namespace kelvo

@@ -175,6 +175,24 @@ lots.DeleteField(size))py");
   EXPECT_THAT(Rows(lots, "name"), ElementsAre("New"));
 }
 
+TEST(CatchingUp, AColumnOfAnotherProgramDoesNotReplaceTheDomainThatItNames) {
+  const PlannedGeodatabase data(R"({"domains": [{"name": "Grade", "type": "Integer", "codes": {"1": "good"}}],
+    "tables": [{"name": "roads", "history": "archive", "fields": [
+      {"name": "grade", "type": "Integer", "domain": "Grade"}]}]})");
+  GdalScript(data.Path(), R"py(
+roads = data.GetLayer("roads")
+for name, type in [("wide", ogr.OFTInteger64), ("text", ogr.OFTString)]:
+    field = ogr.FieldDefn(name, type)
+    field.SetDomainName("Grade")
+    roads.CreateField(field))py");
+  data->Refresh();
+  Prepare(data, R"({"tables": [{"name": "roads", "fields": [{"name": "more", "type": "Integer"}]}]})");
+  String domains;
+  for (const Field& field : data.Open("roads")->Info()->fields)
+    if (field.domain) domains += Format("%s %d; ", field.name, field.domain->fieldType == FieldType::Integer);
+  EXPECT_EQ(domains, "grade 1; wide 1; ");
+}
+
 TEST(CatchingUp, AWiderFieldIsWiderForOthersToo) {
   const auto data = TestGeodatabase::Foreign(ForeignTable("counts", "n MEDIUMINT, \"note, short\" TEXT(5) -- words\n"));
   Prepare(data, R"({"history": "archive", "tables": [{"name": "counts", "fields": [

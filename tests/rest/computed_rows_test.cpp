@@ -63,7 +63,7 @@ TEST(ComputedRows, AreRefusedLikeTheQueryOfTheLayer) {
     EXPECT_EQ(reading.Ask("layers/99", operation, kStatistics).Error(), "Invalid Layer or Table ID: 99.") << operation;
   }
   const String grouped = Replace(kStatistics, "]}", R"(], "groupByFieldsForStatistics": "shape"})");
-  EXPECT_THAT(reading.Ask("layers/0", "query", grouped).Error(), HasSubstr("groupByFieldsForStatistics"));
+  EXPECT_THAT(reading.Ask("layers/0", "query", grouped).Error(), HasSubstr("grouped by 'shape'"));
 }
 
 TEST(ComputedRows, OfAJobGoIntoAFile) {

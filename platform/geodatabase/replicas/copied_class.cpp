@@ -79,6 +79,8 @@ TableInfo DescribeCopy(const Share& share, SyncDataOptions data, bool synchronis
     return data.Has(SyncDataOptions::ContingentValues) && keepsSubtypes && narrowing.Move(&group.fields);
   });
   KeepThose(&copy.rules, [&](AttributeRule& rule) {
+    // No class may be made with such a rule, though an older file may have one.
+    if (rule.kind == RuleKind::Calculation && rule.field >= 0 && share.Info().IsMaintained(rule.field)) return false;
     return TravelsWith(rule, data) && NeedsOnly(rule, copy.fields) && (rule.field < 0 || narrowing.Move(&rule.field));
   });
   return copy;

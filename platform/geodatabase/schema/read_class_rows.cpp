@@ -94,7 +94,11 @@ void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, 
   Fields others = info->fields;
   ReadDataColumns(file, table, &others, &catalogue->domains);
   for (int position = 0; position < others.Count(); ++position) {
-    if (!described.contains(position)) info->fields[position] = std::move(others[position]);
+    if (described.contains(position)) continue;
+    Field& field = others[position];
+    // Read anew for another kind of values, it would take the place of the catalogue's domain of that name.
+    if (field.domain && catalogue->domains.at(field.domain->name) != field.domain) field.domain = nullptr;
+    info->fields[position] = std::move(field);
   }
 }
 

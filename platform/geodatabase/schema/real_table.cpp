@@ -244,7 +244,7 @@ void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
     if (row->IsNull(2) || constraints.empty()) continue;
 
     const auto known = domains->find(row->Text(2));
-    if (known != domains->end() && known->second->fieldType == field.type) {
+    if (known != domains->end() && CellKindOf(known->second->fieldType) == CellKindOf(field.type)) {
       field.domain = known->second;
       continue;
     }

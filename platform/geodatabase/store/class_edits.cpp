@@ -28,6 +28,7 @@ void ClassEdits::NoteBulkChange(int32_t dataset) {
 }
 
 void ClassEdits::ForgetExtentOfEmpty(const DatasetEntry& entry) {
+  m_measured.erase(entry.tableName);
   m_store.Execute(Format("UPDATE gpkg_contents SET min_x = NULL, min_y = NULL, max_x = NULL, max_y = NULL "
                          "WHERE table_name = ? COLLATE NOCASE AND min_x IS NOT NULL AND NOT EXISTS (SELECT 1 FROM %s)",
                          QuoteName(entry.tableName)),

@@ -21,7 +21,9 @@ std::vector<WritePlan::Rule> ReadRules(const TableInfo& info) {
   std::vector<WritePlan::Rule> rules;
   for (const AttributeRule& rule : info.rules) {
     const bool calculates = rule.kind == RuleKind::Calculation;
-    if (!rule.enabled || (calculates ? rule.field < 0 : rule.kind != RuleKind::Constraint)) continue;
+    // A file may have one for its ids from before plans refused that: the values would go to another row.
+    const bool fillsId = calculates && rule.field == info.objectId;
+    if (!rule.enabled || fillsId || (calculates ? rule.field < 0 : rule.kind != RuleKind::Constraint)) continue;
     WritePlan::Rule read = ReadRule(info, rule);
     if (read.expression) rules.push_back(std::move(read));
   }

@@ -203,9 +203,14 @@ std::vector<Shape> UncoveredIn(const Envelope& window, std::span<const Shape* co
   return faces;
 }
 
-bool Contains(const Shape& polygon, const Vertex& place) {
-  const geo::Geom area = ToGeos(polygon);
-  return geo::IsTrue(GEOSPreparedIntersects_r(Geos(), geo::Prepare(area).get(), geo::PointToGeos(place).get()));
+bool Contains(const Shape& polygon, const Vertex& place) { return InsideOf(polygon)(place); }
+
+std::function<bool(const Vertex&)> InsideOf(const Shape& polygon) {
+  const auto area = std::make_shared<const geo::Geom>(ToGeos(polygon));
+  const auto prepared = std::make_shared<const geo::Prepared>(geo::Prepare(*area));
+  return [area, prepared](const Vertex& place) {
+    return geo::IsTrue(GEOSPreparedIntersects_r(Geos(), prepared->get(), geo::PointToGeos(place).get()));
+  };
 }
 
 }  // namespace kelvo

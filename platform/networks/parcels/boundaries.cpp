@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <set>
 
 #include "base/deadline.h"
@@ -30,8 +31,10 @@ void CoverBoundary(const FabricClass& of, const Feature& parcel, const LineSet& 
   std::vector<Shape> gaps = lines->Gaps(parcel.shape, floor);
   const size_t present = lines->All().size();
   for (const Shape& bare : gaps) {
+    Linework gap(TolerancesOf(bare.reference).xy);
+    gap.Add(bare);
     for (const Feature* model : models.Along(bare)) {
-      for (Shape& stretch : StretchesAlong(model->shape, bare)) {
+      for (Shape& stretch : gap.Covered(model->shape)) {
         if (!lines->Gaps(stretch, floor).empty()) add(PieceOf(*model, std::move(stretch), of, record, inheritance));
       }
     }
@@ -79,22 +82,6 @@ void DrawToCorners(const Shape& line, const PlaceIndex& corners, Shape* stretch)
     const std::optional<size_t> corner = corners.Nearest(place);
     if (corner) stretch->PutVertex(end, {corners.Places()[*corner].x, corners.Places()[*corner].y, place.z, place.m});
   }
-}
-
-// Leaves of the parcels what lines like this one bound. Those of another floor, and retired ones, have lines of their
-// own on most sides.
-void KeepServed(const Ledger& ledger, const Feature& line, Choice lines, Features* parcels) {
-  const auto hasOwn = [&](const Feature& parcel) {
-    return FloorOf(parcel) != FloorOf(line) || (IsRetired(parcel) && IsCurrent(line));
-  };
-  if (std::ranges::none_of(*parcels, hasOwn)) return;
-  const Boxes boxes = BoxesOf(*parcels);
-  const LineSet present(ledger, ledger.Around(line.of, boxes, lines)),
-      retired(ledger, ledger.Around(line.of, boxes, IsRetired));
-  for (Feature& parcel : *parcels) {
-    if (hasOwn(parcel)) parcel.shape = Gather((IsRetired(parcel) ? retired : present).SidesLeftToOtherFloors(parcel));
-  }
-  std::erase_if(*parcels, [](const Feature& parcel) { return parcel.shape.IsEmpty(); });
 }
 
 // Sides too short for a line to run along them. But without one the parcel does not close when it is built again.
@@ -149,7 +136,9 @@ void FindSurplus(const Ledger& ledger, const Features& lines, const Features& us
       dropped.Add(line.shape);
     }
     for (const Segment& side : shortSides) {
-      if (!RunsAlong(side, line.shape) || dropped.Near(side.from).empty() || dropped.Near(side.to).empty()) continue;
+      const auto covers = [&](const Shape& known) { return RunsAlong(side, known); };
+      if (!covers(line.shape) || dropped.Near(side.from).empty() || dropped.Near(side.to).empty()) continue;
+      if (std::ranges::any_of(rest.needed, covers)) continue;
       Shape& stretch = rest.needed.emplace_back(line.shape.EmptyCopy());
       stretch.AddVertex(side.from);
       stretch.AddVertex(side.to);
@@ -197,11 +186,9 @@ std::vector<size_t> LineSet::Bounding(const Feature& parcel) const {
   std::vector<size_t> along = m_linework.ShapesAlong(parcel.shape);
   const auto isOfOther = [&](size_t i) { return FloorOf(m_lines[i]) != FloorOf(parcel); };
   if (std::ranges::none_of(along, isOfOther)) return along;
-  const std::vector<Shape> left = SidesLeftToOtherFloors(parcel);
-  std::erase_if(along, [&](size_t i) {
-    const auto serves = [&](const Shape& side) { return !StretchesAlong(m_lines[i].shape, side).empty(); };
-    return isOfOther(i) && std::ranges::none_of(left, serves);
-  });
+  Linework left(TolerancesOf(parcel.shape.reference).xy);
+  for (const Shape& side : SidesLeftToOtherFloors(parcel)) left.Add(side);
+  std::erase_if(along, [&](size_t i) { return isOfOther(i) && left.Covered(m_lines[i].shape).empty(); });
   return along;
 }
 
@@ -302,10 +289,30 @@ std::vector<Surplus> FindSurplus(const Ledger& ledger, const Features& lines, co
     }
     std::map<std::pair<int64_t, bool>, Features> groups;
     for (const Feature& line : ofClass) groups[{FloorOf(line), IsCurrent(line)}].push_back(line);
+    Features around = ledger.Around(polygons, BoxesOf(ofClass), parcels);
+    if (polygons && parcels != IsRetired) Append(LandOfSeeds(ledger, *polygons, BoxesOf(ofClass)), &around);
+    // Those of another floor, and retired ones, have lines of their own on most sides.
+    std::optional<LineSet> present, retired;
+    std::vector<std::optional<Shape>> openSides(around.size());
     for (const auto& [likeness, own] : groups) {
-      Features users = ledger.Around(polygons, BoxesOf(own), parcels);
-      if (polygons && parcels != IsRetired) Append(LandOfSeeds(ledger, *polygons, BoxesOf(own)), &users);
-      KeepServed(ledger, own.front(), parcels == IsParcel ? IsCurrent : parcels, &users);
+      const auto& [floor, isCurrent] = likeness;
+      Features users;
+      for (size_t i = 0; i < around.size(); ++i) {
+        const Feature& parcel = around[i];
+        if (FloorOf(parcel) == floor && !(IsRetired(parcel) && isCurrent)) {
+          users.push_back(parcel);
+          continue;
+        }
+        if (!present) {
+          const Boxes boxes = BoxesOf(around);
+          present.emplace(ledger, ledger.Around(of, boxes, parcels == IsParcel ? IsCurrent : parcels));
+          retired.emplace(ledger, ledger.Around(of, boxes, IsRetired));
+        }
+        if (!openSides[i]) {
+          openSides[i] = Gather((IsRetired(parcel) ? *retired : *present).SidesLeftToOtherFloors(parcel));
+        }
+        if (!openSides[i]->IsEmpty()) users.push_back({parcel.of, parcel.row, *openSides[i]});
+      }
       FindSurplus(ledger, own, users, left, &surplus);
     }
   }

@@ -15,6 +15,8 @@ class LineSet {
   void Add(Feature line);
   const Features& All() const { return m_lines; }
   std::vector<const Feature*> Along(const Shape& shape) const;
+  // The places in All of those that bound the parcel, ascending.
+  std::vector<size_t> Bounding(const Feature& parcel) const;
   // Each once, in their order.
   Features Along(const Features& parcels) const;
   // Where none of that floor runs along the shape. One that merely touches it may go with other parcels.
@@ -27,7 +29,6 @@ class LineSet {
  private:
   // Those of that floor that run along the shape.
   Linework OnFloor(const Shape& shape, int64_t floor) const;
-  std::vector<size_t> Bounding(const Feature& parcel) const;
 
   Features m_lines;
   Linework m_linework;

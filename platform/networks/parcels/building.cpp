@@ -130,7 +130,8 @@ std::vector<Loop> FindLoops(const Features& lines, const Holdings& holdings) {
   return loops;
 }
 
-Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lines) {
+Site Survey(const Scope& scope, const FabricClass& polygons, const LineSet& lineSet) {
+  const Features& lines = lineSet.All();
   Site site;
   BoxIndex loopIndex, parcelIndex;
   Features present = scope.Current(polygons), parcels;
@@ -164,9 +165,13 @@ Site Survey(const Scope& scope, const FabricClass& polygons, const Features& lin
     CheckDeadline();
     const Vertex inside = WidePlaceIn(loop.shape);
     const auto isIn = [&](const Shape& shape) { return Contains(shape, inside); };
-    loop.hasParcel = std::ranges::any_of(parcelIndex.Meeting(BoxAt(inside), 0), [&](size_t i) {
-      return holdings.MayFill(parcels[i], loop) && isIn(parcels[i].shape);
-    });
+    const std::vector<size_t> near = parcelIndex.Meeting(BoxAt(inside), 0);
+    const auto fills = [&](size_t i) { return holdings.MayFill(parcels[i], loop) && isIn(parcels[i].shape); };
+    // One that lacks lines of its own floor is bounded by these.
+    const auto leans = [&](size_t i) {
+      return isIn(parcels[i].shape) && !lineSet.SidesLeftToOtherFloors(parcels[i]).empty();
+    };
+    loop.hasParcel = std::ranges::any_of(near, fills) || std::ranges::any_of(near, leans);
     if (loop.floor) continue;
     // A piece that the lines of one floor cut off the loop of another.
     loop.hasParcel |= std::ranges::any_of(loopIndex.Meeting(BoxAt(inside), 0),
@@ -182,7 +187,7 @@ void ForEachType(const Ledger& ledger, const Scope& scope, Work&& work) {
     const FabricClass* of = ledger.Partner(*polygons);
     if (!of) continue;
     const LineSet lines(ledger, scope.Current(*of));
-    work(*polygons, lines, Survey(scope, *polygons, lines.All()));
+    work(*polygons, lines, Survey(scope, *polygons, lines));
   }
 }
 

@@ -118,7 +118,7 @@ void PutMisclose(const Feature& parcel, const LineSet& lines) {
   std::optional<Traverse::Sum> sum;
   if (parcel.shape.OuterRingCount() == 1) {
     Traverse traverse(parcel.shape.PartAt(0));
-    for (const Feature* line : lines.Along(parcel.shape)) traverse.Add(*line);
+    for (const size_t i : lines.Bounding(parcel)) traverse.Add(lines.All()[i]);
     sum = traverse.Close();
   }
   const double misclose = sum && std::abs(sum->way) > kLeastMisclose * sum->distance ? std::abs(sum->way) : 0;

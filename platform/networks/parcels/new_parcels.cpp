@@ -42,7 +42,16 @@ bool CompleteParcels(const Ledger& ledger) {
     Features parcels = ledger.Search(*polygons, {}, IsParcel);
     std::erase_if(parcels, [](const Feature& parcel) { return parcel.shape.IsEmpty(); });
     if (parcels.empty()) continue;
-    EnsureLines(ledger, *polygons, parcels, {}, kNullGuid);
+    // Floors that have shared their lines until now go on doing so.
+    const LineSet lines = LinesAround(ledger, *polygons, parcels);
+    EnsurePoints(ledger, EndsOf(lines.Along(parcels)), kNullGuid);
+    Features open = parcels;
+    std::erase_if(open, [&](const Feature& parcel) {
+      Linework along(ledger.Tolerance());
+      for (const Feature* line : lines.Along(parcel.shape)) along.Add(line->shape);
+      return along.Gaps(parcel.shape).empty();
+    });
+    EnsureLines(ledger, *polygons, open, {}, kNullGuid);
     for (const Feature& parcel : parcels) {
       if (parcel.Number(kCalculatedArea)) continue;
       PutCalculatedArea(parcel);

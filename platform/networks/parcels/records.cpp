@@ -17,7 +17,7 @@ void PutRecord(const Feature& feature, std::string_view column, const Guid& reco
 // a line has stayed, only the others come back.
 void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& parcels, const Guid& record) {
   const LineSet present = LinesAround(ledger, polygons, parcels);
-  Features lines, models;
+  Features lines, models, others;
   for (const Feature& line : LinesOf(ledger, parcels, IsAny)) {
     const bool isOfRecord = line.GuidIn(kRetiredByRecord) == record;
     if (isOfRecord && present.Touches(line)) {
@@ -26,8 +26,10 @@ void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& p
     }
     if (isOfRecord) PutRecord(line, kRetiredByRecord, kNullGuid);
     // One that another record has retired still knows the measurements.
-    (IsCurrent(line) ? lines : models).push_back(line);
+    (IsCurrent(line) ? lines : others).push_back(line);
   }
+  // The latest first.
+  Append(Features(others.rbegin(), others.rend()), &models);
   for (const Feature& point : PointsAt(ledger, EndsOf(lines), IsRetired)) {
     if (point.GuidIn(kRetiredByRecord) == record) PutRecord(point, kRetiredByRecord, kNullGuid);
   }

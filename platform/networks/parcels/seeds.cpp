@@ -26,12 +26,13 @@ std::vector<Shape> PartsOf(const Shape& polygon) {
 std::vector<Shape> TipsIn(const Shape& polygon, const std::vector<const Shape*>& neighbours) {
   Linework own(TolerancesOf(polygon.reference).xy);
   own.Add(polygon);
+  const auto isInside = InsideOf(polygon);
   std::vector<Shape> tips;
   for (const Shape* neighbour : neighbours) {
     std::vector<Shape> inside;
     for (const Shape& stretch : own.Uncovered(*neighbour)) {
       std::ranges::copy_if(SegmentsOf(stretch), std::back_inserter(inside),
-                           [&](const Shape& segment) { return Contains(polygon, PointAlong(segment, 0.5, true)); });
+                           [&](const Shape& segment) { return isInside(PointAlong(segment, 0.5, true)); });
     }
     if (inside.empty() || !PiecesInside(*neighbour, polygon).empty()) continue;
     std::ranges::move(inside, std::back_inserter(tips));
