@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "com/error_info.h"
+#include "geodatabase/attachments.h"
 #include "geodatabase/dataset.h"
 #include "geodatabase/row_lineage.h"
 #include "version_helpers.h"
@@ -79,11 +80,32 @@ TEST_F(Parts, ThatTheVersionAddedBringBackTheWholesThatDefaultDeleted) {
   ExpectRefusal([&] { plan->Post(""); }, E_NOT_RECONCILED, "Row 2 of rooms");
 
   EXPECT_TRUE(plan.Reconcile());
-  EXPECT_THAT(Conflicts(), ElementsAre("houses 1 kept", "streets 1 kept"));
+  EXPECT_THAT(Conflicts(), ElementsAre("houses 1 kept", "rooms 1 kept", "streets 1 kept"));
   const ComPtr<ICursor> found = planned.streets->Search({.geometry = ShapeOf(Box(0, 1, 1, 2))});
   EXPECT_THAT(Rows(found, "name"), ElementsAre("last", "low"));
   plan->Post("");
-  EXPECT_EQ(Content(main), "1,2 / 1 / 2");
+  EXPECT_EQ(Content(main), "1,2 / 1 / 1,2");
+}
+
+// Only the house that DEFAULT deleted by itself is gone.
+TEST_F(Parts, ThatDefaultDeletedWithARowThatStaysStayWithIt) {
+  const ComPtr<IAttachments> files = file.EnableAttachments(main.houses);
+  for (const char* name : {"front", "back"}) files->Add(1, {.name = name, .contentType = "text/plain", .data = name});
+  Insert(main.houses, {{"street", 1}});
+  for (const bool byColumn : {false, true}) {
+    SCOPED_TRACE(byColumn);
+    plan.Reconcile();
+    if (!byColumn) Delete(main.houses, 2);
+    if (!byColumn) Delete(plan.Open("houses_attachments"), 1);
+    Update(planned.streets, 1, {{"name", byColumn ? "wide" : "long"}});
+    Delete(main.streets, 1);
+    EXPECT_TRUE(plan.Reconcile(byColumn));
+    EXPECT_THAT(Conflicts(),
+                ElementsAre("houses 1 kept", "houses_attachments 2 kept", "rooms 1 kept", "streets 1 kept"));
+    plan->Post("");
+    EXPECT_EQ(Content(main), "1,2 / 1 / 1");
+    EXPECT_THAT(Rows(file.Open("houses_attachments"), "data"), ElementsAre("back"));
+  }
 }
 
 TEST_F(Parts, BringBackAPostedWholeWhoseAncestorIsWhatWasPosted) {

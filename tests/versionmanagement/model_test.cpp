@@ -42,6 +42,9 @@ struct Model {
   Content last;  // of every row that was there
   // How often each row was written in DEFAULT: so far, or as far as the branch knows.
   std::map<Key, int> writes;
+  // The edits of DEFAULT: so far, or as far as the branch knows. In DEFAULT also which one deleted each row last.
+  int edits = 0;
+  std::map<Key, int> deletes;
   // Branches only: DEFAULT as they know it, and the rows that they changed.
   Content known;
   std::set<Key> own;
@@ -53,6 +56,7 @@ struct Model {
   // In DEFAULT only `writes` counts, in a branch only `own`.
   void Write(const Key& key, const std::optional<Record>& record, bool isDefault) {
     Put(key, record);
+    if (!record) deletes[key] = edits;
     isDefault ? void(++writes[key]) : void(own.insert(key));
   }
 
@@ -86,7 +90,7 @@ using Conflicts = std::map<Key, String>;
 
 // What a branch becomes when it takes in DEFAULT.
 Model Reconciled(Model mine, Model theirs, bool byColumn, Conflicts* conflicts) {
-  Model next{theirs.rows, mine.last, theirs.writes, theirs.rows, {}};
+  Model next{theirs.rows, mine.last, theirs.writes, theirs.edits, {}, theirs.rows, {}};
   for (const auto& [key, record] : theirs.rows) {
     if (!mine.own.contains(key)) next.last[key] = record;
   }
@@ -107,14 +111,23 @@ Model Reconciled(Model mine, Model theirs, bool byColumn, Conflicts* conflicts) 
     }
     next.Write(key, own, false);
   }
-  for (auto orphans = Orphans(next.rows); !orphans.empty(); orphans = Orphans(next.rows)) {
+  // A part that DEFAULT deleted with a whole that stays.
+  const auto wentAlong = [&](const auto& row) {
+    const Key part = row.first, whole = WholeOf({part, theirs.last[part]});
+    return part.first != kStreet && !next.rows.contains(part) && !conflicts->contains(part) &&
+           next.rows.contains(whole) && !theirs.rows.contains(whole) && theirs.deletes[whole] > mine.edits &&
+           theirs.deletes[part] >= theirs.deletes[whole];
+  };
+  while (true) {
+    const auto orphans = Orphans(next.rows);
     const auto doomed = std::ranges::find_if(orphans, [&](const auto& row) { return next.own.contains(WholeOf(row)); });
+    const auto lost = std::ranges::find_if(mine.rows, wentAlong);
     const bool deletes = doomed != orphans.end();
-    const Key key = deletes ? doomed->first : WholeOf(orphans.back());
+    if (orphans.empty() && lost == mine.rows.end()) return next;
+    const Key key = deletes ? doomed->first : orphans.empty() ? lost->first : WholeOf(orphans.back());
     next.Write(key, deletes ? std::nullopt : Find(theirs.last, key), false);
     (*conflicts)[key] = deletes ? "deleteUpdate" : "updateDelete";
   }
-  return next;
 }
 
 struct User {
@@ -338,6 +351,7 @@ class VersionModel : public ::testing::TestWithParam<int> {
   }
 
   void Act(User& user) {
+    ++Default().model.edits;
     const int choice = user.IsDefault() ? 0 : Below(20);
     if (choice < 10) return EditRow(user);
     if (choice < 13) return Reconcile(user);

@@ -131,6 +131,31 @@ KeyedRows LinkEnd::Deleted(int64_t version, Moment since, const Keys& keys) cons
   return ReadKeyedRows(*m_connection, sql, version, since, JsonList(keys));
 }
 
+KeyedRows LinkEnd::DeletedWith(const LinkEnd& whole, const Keys& keys, int64_t version, Moment before) const {
+  if (keys.empty() || !HasVersions()) return {};
+  // Another row may have come under the global id meanwhile.
+  const HistoryColumn* globalId = m_class->FindColumn(m_class->globalIdName);
+  const String isTaken =
+      globalId ? m_class->Sql("OR EXISTS (SELECT 1 FROM $rows n WHERE n.$column = d.$image)",
+                              {{"rows", RowsOf(version)}, {"column", globalId->inTable}, {"image", globalId->inImages}})
+               : "";
+  const String sql = m_class->Sql(
+      R"(
+      SELECT d.fid, json_quote(d.$column), d.h_id FROM $H d
+      WHERE d.h_version = 0 AND d.h_to = $LIVE AND d.h_deleted AND d.$column IN (SELECT value FROM json_each(?))
+        AND d.h_from >= (SELECT max(w.h_from) FROM $wholes w
+          WHERE w.h_version = 0 AND w.h_to = $LIVE AND w.h_deleted AND w.$wholeKey = d.$column)
+        AND EXISTS (SELECT 1 FROM $then o WHERE o.$key = d.fid)
+        AND NOT (EXISTS (SELECT 1 FROM $now n WHERE n.$key = d.fid) $isTaken))",
+      {{"column", m_inImages},
+       {"wholes", whole.m_class->images},
+       {"wholeKey", whole.m_inImages},
+       {"then", RowsOf(version, before)},
+       {"now", RowsOf(version)},
+       {"isTaken", isTaken}});
+  return ReadKeyedRows(*m_connection, sql, JsonList(keys));
+}
+
 namespace {
 
 void AddMentions(HistoryState& state, const Control& control, std::vector<PartLink>* links) {
@@ -167,13 +192,13 @@ std::vector<PartLink> ReadPartLinks(HistoryState& state) {
     const LinkEnd origin(state, keys.origin, keys.originKey);
     if (!entry->table) {
       const DatasetEntryPtr maps = objects3d::FindAssetTables(*catalogue, *catalogue->Find(keys.origin)).maps;
-      links.push_back({origin, LinkEnd(state, keys.destination, keys.originForeignKey), keys.attachment,
+      links.push_back({origin, LinkEnd(state, keys.destination, keys.originForeignKey), true, keys.attachment,
                        maps && maps->id == keys.destination});
       continue;
     }
     const LinkEnd destination(state, keys.destination, keys.destinationKey);
     const LinkEnd toDestination(state, entry->id, keys.destinationForeignKey);
-    links.push_back({origin, LinkEnd(state, entry->id, keys.originForeignKey)});
+    links.push_back({origin, LinkEnd(state, entry->id, keys.originForeignKey), owns});
     if (owns && destination.HasVersions()) links.back().owned.emplace(toDestination, destination);
     links.push_back({destination, toDestination});
   }

@@ -60,6 +60,9 @@ class LinkEnd {
   KeyedRows Own(int64_t version, bool deleted) const;
   // For each of the keys, the row that the version deleted last, posted or not; for 0, that DEFAULT did after `since`.
   KeyedRows Deleted(int64_t version, Moment since, const Keys& keys) const;
+  // Those that the version had at a moment and has no more, since DEFAULT deleted them with their wholes, which have
+  // the keys. What it had deleted earlier does not count.
+  KeyedRows DeletedWith(const LinkEnd& whole, const Keys& keys, int64_t version, Moment before) const;
 
  private:
   String RowsOf(int64_t version, Moment at = kPresent) const;
@@ -76,6 +79,8 @@ class LinkEnd {
 // A row of `part` belongs to the row of `whole` that has its key.
 struct PartLink {
   LinkEnd whole, part;
+  // The whole owns its parts, which are more than a tie to other rows.
+  bool isOwner = false;
   bool isAttachment = false;
   // The asset maps of a 3D object: together they are one value of their feature, its model.
   bool isModel = false;

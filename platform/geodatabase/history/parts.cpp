@@ -64,7 +64,7 @@ class Families {
     do {
       for (const PartLink& link : m_links) m_goneWholes.emplace_back(&link, KeysOf(link.whole.Own(m_version, true)));
       DeletePartsOfGoneWholes();
-    } while (BringBackWhatDefaultDeleted(formerAncestor));
+    } while (BringBackWhatDefaultDeleted(formerAncestor) || BringBackWhatWentAlong(formerAncestor, before));
     for (const PartLink& link : m_links) {
       if (!link.isMention) continue;
       KeyedRows mentions = link.part.Own(m_version, false);
@@ -207,6 +207,22 @@ class Families {
       // A row that DEFAULT deleted with its whole finds it only through its pair.
       const auto& [pairs, rows] = *link.owned;
       bringBack(pairs, rows.Missing(0, KeysOf(rows.Own(m_version, false))));
+    }
+    return any;
+  }
+
+  // What DEFAULT deleted along with the rows that stay or are back. One level; whether there was any.
+  bool BringBackWhatWentAlong(Moment since, Moment before) {
+    bool any = false;
+    for (const PartLink& link : m_links) {
+      if (!link.isOwner) continue;
+      const Keys kept = link.whole.Missing(0, KeysOf(link.whole.Own(m_version, false)));
+      const Keys deleted = KeysOf(link.whole.Deleted(0, since, kept));
+      for (const KeyedRow& part : link.part.DeletedWith(link.whole, deleted, m_version, before)) {
+        if (m_changed.contains({link.part.Class().id, part.objectId})) continue;
+        BringBack(link.part.Class(), part);
+        any = true;
+      }
     }
     return any;
   }

@@ -25,9 +25,10 @@ using RowsByDataset = std::map<int32_t, IdSet>;
 void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows);
 
 // For a version that has just been put on the present DEFAULT, having stood on it as of `formerAncestor`. The parts of
-// a whole that the version deleted go too; a whole that DEFAULT deleted under the version's parts comes back. The
-// models that the version has replaced, and those of the `kept` features, are again as it had them `before`. Gives the
-// rows that this changed.
+// a whole that the version deleted go too; a whole that DEFAULT deleted under the version's parts comes back. What
+// DEFAULT deleted along with a row that stays or comes back does too, if the version had it `before`. The models that
+// the version has replaced, and those of the `kept` features, are again as they were then. Gives the rows that this
+// changed.
 RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& kept,
                           Moment before);
 
