@@ -25,6 +25,21 @@ path MakeLockFolder() {
   return folder;
 }
 
+// An absolute path names the lock's own file. So it holds between processes that see other temporary folders, as a
+// service and its predecessor may.
+path FileOfLock(std::string_view name) {
+  path file(name);
+  if (!file.is_absolute()) return MakeLockFolder() / Sha256Hex(name);
+  CreateFolder(file.parent_path());
+  return file;
+}
+
+bool IsNamed(int file, const path& name) {
+  struct stat opened, named;
+  return fstat(file, &opened) == 0 && stat(name.c_str(), &named) == 0 && named.st_dev == opened.st_dev &&
+         named.st_ino == opened.st_ino;
+}
+
 // Nothing when somebody else holds it.
 FileHandle TryLock(const path& name) {
   for (;;) {
@@ -35,9 +50,7 @@ FileHandle TryLock(const path& name) {
       Fail(FileFailure(errno, name.native()));
     }
     // The last holder may have removed the file between the two calls; a lock on that one keeps nobody out.
-    struct stat locked, named;
-    if (fstat(file.Get(), &locked) != 0) Fail(FileFailure(errno, name.native()));
-    if (stat(name.c_str(), &named) == 0 && named.st_ino == locked.st_ino) return file;
+    if (IsNamed(file.Get(), name)) return file;
   }
 }
 
@@ -55,7 +68,7 @@ NamedLock& NamedLock::operator=(NamedLock&& other) noexcept {
 
 bool NamedLock::Take(std::string_view name, int64_t waitMilliseconds) {
   Release();
-  m_path = MakeLockFolder() / Sha256Hex(name);
+  m_path = FileOfLock(name);
   const int64_t start = MonotonicMilliseconds();
   for (int64_t pause = 1;; pause = std::min<int64_t>(2 * pause, 50)) {
     if (FileHandle file = TryLock(m_path)) {
@@ -70,7 +83,8 @@ bool NamedLock::Take(std::string_view name, int64_t waitMilliseconds) {
 
 void NamedLock::Release() noexcept {
   if (m_file < 0) return;
-  unlink(m_path.c_str());
+  // Its folder may have been deleted and made anew, with the lock of another.
+  if (IsNamed(m_file, m_path)) unlink(m_path.c_str());
   close(std::exchange(m_file, -1));
 }
 

@@ -50,7 +50,7 @@ thread_local RunningJob t_job;
 
 // Held by a worker as long as it lives.
 String LifeLockName(const HostConfiguration& host, const String& worker) {
-  return JobWorkerLockName(host) + ":" + worker;
+  return JobWorkerLockName(host) + "-" + worker;
 }
 
 // Its reading jobs begin once more, and only once: the job itself may be what ends workers.
@@ -202,9 +202,10 @@ class JobWorker {
 
   void Start() { m_life.Take(LifeLockName(m_host, m_name), -1); }
   void RunUntilIdle(int64_t idleMilliseconds);
-  bool HasServer() {
+  // Not without a server, nor when the locks have gone with the state folder: another worker may have the new one.
+  bool MayBegin() {
     if (getppid() != m_server) m_serverHasGone = true;
-    return !m_serverHasGone;
+    return !m_serverHasGone && std::filesystem::exists(LifeLockName(m_host, m_name));
   }
 
  private:
@@ -232,9 +233,8 @@ void JobWorker::CollectEnded() {
 
 void JobWorker::RunUntilIdle(int64_t idleMilliseconds) {
   int64_t lastWork = MonotonicMilliseconds(), nextRecovery = 0;
-  while (HasServer()) {
-    // Again each time: the state folder may have been deleted, and been made anew by its server.
-    SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(m_host));
+  SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(m_host));
+  while (MayBegin()) {
     CollectEnded();
     if (MonotonicMilliseconds() >= nextRecovery) {
       RecoverJobs(m_host, database);
@@ -275,7 +275,7 @@ void RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds) {
   JobWorker worker(configuration);
   worker.Start();
   // A job that came while we were letting go of the lock has started no worker.
-  for (int64_t open = 1; open > 0 && worker.HasServer();) {
+  for (int64_t open = 1; open > 0 && worker.MayBegin();) {
     NamedLock lock;
     if (!lock.Take(JobWorkerLockName(configuration), kLockMilliseconds)) return;
     worker.RunUntilIdle(idleMilliseconds);

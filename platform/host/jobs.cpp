@@ -40,7 +40,7 @@ bool MayEdit(const Caller& caller) {
 
 }  // namespace
 
-String JobWorkerLockName(const HostConfiguration& host) { return "jobs:" + HostDatabaseFile(host).string(); }
+String JobWorkerLockName(const HostConfiguration& host) { return host.StateFolder() / "locks/jobs"; }
 
 int64_t CountOpenJobs(SqliteConnection& database) {
   return QueryNumber(database, "SELECT count(*) FROM job WHERE state IN (?, ?)", JobStatus::Submitted,

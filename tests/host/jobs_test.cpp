@@ -1,5 +1,6 @@
 #include "host/jobs.h"
 
+#include <future>
 #include <thread>
 
 #include "base/deadline.h"
@@ -8,6 +9,7 @@
 #include "host/probe.h"
 #include "host/state/databases.h"
 #include "host/state/housekeeper.h"
+#include "host/state/job_queue.h"
 #include "json/vocabulary.h"
 #include "support/paths.h"
 
@@ -38,7 +40,9 @@ class JobsTest : public ProbeHost {
   JobInfo Job(const String& id) { return Find(id).value(); }
 
   // The worker knows only the state folder and the types.
-  void Work() { RunJobs({.state = configuration.state, .extensionTypes = configuration.extensionTypes}, 0); }
+  void Work(int64_t idleMilliseconds = 0) {
+    RunJobs({.state = configuration.state, .extensionTypes = configuration.extensionTypes}, idleMilliseconds);
+  }
 
   void Sql(const char* sql) { OpenHostDatabase(HostDatabaseFile(configuration)).Execute(sql); }
 };
@@ -119,7 +123,11 @@ TEST_F(JobsTest, ThoseThatReadAndThoseThatWriteLeaveAPlaceToEachOther) {
 TEST_F(JobsTest, AStateFolderThatWasDeletedIsMadeAnew) {
   Start();
   const String lost = Submit({"Probe", "run"});
-  std::filesystem::remove_all(configuration.state);
+  // A worker of the old folder gives way, since it keeps none of the new one's out.
+  const auto worker = std::async(std::launch::async, [&] { Work(60'000); });
+  ASSERT_TRUE(Eventually([&] { return Job(lost).status == JobStatus::Succeeded; }));
+  std::filesystem::rename(configuration.state, folder.Path() / "gone");
+  EXPECT_EQ(worker.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   EXPECT_FALSE(Find(lost));
   const String id = Submit({"Probe", "run"});
   Work();
@@ -151,8 +159,9 @@ TEST_F(JobsTest, SubmittingStartsTheProgramAsWorker) {
 TEST_F(JobsTest, FilesGoAfterADayThoseOfJobsWithThemAfterAWeek) {
   Start();
   const path output = configuration.OutputFolder("town");
-  for (const path& file : {output / "plain.json", output / "of job.json", output / "DurableUrl/kept.zip",
-                           configuration.UploadFolder() / "item/a.zip"}) {
+  for (const path& file :
+       {output / "plain.json", output / "of job.json", output / "DurableUrl/kept.zip",
+        configuration.UploadFolder() / "item/a.zip", path(JobWorkerLockName(configuration) + "-dead")}) {
     WriteWholeFile(file, "x");
   }
   const String id = Submit({"Probe", "run"});
@@ -171,7 +180,7 @@ TEST_F(JobsTest, FilesGoAfterADayThoseOfJobsWithThemAfterAWeek) {
     }
     return Join(std::vector(names.begin(), names.end()), ",");
   };
-  EXPECT_EQ(leftAfter(0), "a,kept,of job,plain");
+  EXPECT_EQ(leftAfter(0), "a,jobs-dead,kept,of job,plain");
   EXPECT_EQ(leftAfter(2), "kept,of job");
   EXPECT_EQ(leftAfter(8), "kept");
   EXPECT_FALSE(Find(id));

@@ -155,5 +155,35 @@ TEST(Jobs, WaitingEditsAreAppliedOnceAfterTheServerWasKilled) {
   EXPECT_EQ(Rows(data.visits, "note"), (std::vector<String>{"dry", "wet"}));
 }
 
+TEST(Jobs, AWriteOutlivesItsServerAndTheNextOneSeesItInWhateverTemporaryFolder) {
+  const ThreeWells data;
+  const std::vector<String> arguments = {"--state", data.Folder() / "state", data.Path()};
+  SqliteConnection other;
+  other.Open(data.Path(), SqliteOpen::readWrite);
+  other.Execute("BEGIN IMMEDIATE");
+  String job;
+  {
+    RunningProgram first(arguments);
+    HttpClient client = first.Service("test");
+    job =
+        JobOf(client.Post("/layers/1/applyEdits", {{"async", "true"}, {"adds", R"([{"attributes": {"note": "wet"}}])"}})
+                  .At("statusUrl"));
+    while (client.Get("/" + job).At("status") == "Pending") SleepFor(10);
+  }
+  const TempFolder elsewhere;
+  const RunningProgram second(arguments, {"/usr/bin/env", "TMPDIR=" + elsewhere.Path().string()});
+  HttpClient client = second.Service("test");
+  // Its worker looks for the jobs of dead ones before it begins any.
+  const String analytics = R"([{"analyticType": "sum", "field": "depth", "name": "total"}])";
+  const HttpResult reading = AwaitJob(
+      client.Post("/layers/0/queryAnalytic", {{"async", "true"}, {"outAnalytics", analytics}}).At("statusUrl"));
+  EXPECT_EQ(reading.At("status"), "Completed") << reading.body;
+  EXPECT_EQ(client.Get("/" + job).At("status"), "InProgress");
+  other.Execute("ROLLBACK");
+  const HttpResult written = AwaitJob(second.Url() + "/rest/services/test/Orvane/" + job);
+  EXPECT_EQ(written.At("status"), "Completed") << written.body;
+  EXPECT_EQ(Rows(data.visits, "note"), (std::vector<String>{"dry", "wet"}));
+}
+
 }  // namespace
 }  // namespace orvane

@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include "base/process.h"
 #include "base/url_text.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
@@ -56,6 +57,14 @@ void SweepRows(SqliteConnection& database, Moment now) {
   database.Execute("DELETE FROM webhook_message WHERE created < ?", now - kWebhookLifetime);
 }
 
+// Those of workers that were killed go when they are let go of.
+void SweepLocks(const path& folder, Moment limit) {
+  if (!std::filesystem::is_directory(folder)) return;
+  for (const path& file : ListFolder(folder)) {
+    if (IsOlder(file, limit)) NamedLock().Take(file.native(), 0);
+  }
+}
+
 void SweepCache(const HostConfiguration& host, Moment now) {
   const path file = CacheDatabaseFile(host);
   if (!std::filesystem::exists(file)) return;
@@ -72,6 +81,7 @@ void SweepState(const HostConfiguration& host, Moment now) {
   if (database) SweepRows(*database, now);
   SweepFolder(host.UploadFolder(), 0, now - kFileLifetime, nullptr);
   SweepFolder(host.OutputFolder(""), 2, now - kFileLifetime, database);
+  SweepLocks(path(JobWorkerLockName(host)).parent_path(), now - kFileLifetime);
   SweepCache(host, now);
 }
 

@@ -125,7 +125,7 @@ void DurableOutput::Lock() {
   } else if (Failed(GuardedOut(&m_store, [&] { return GetOutputStore(service); }))) {
     Fail(reporter.RefuseWithStatus(500, "Durable URL cannot be generated. Failed to get output store."));
   }
-  const String lock = service.data.workspace->GetPath() + GuidText(Name());
+  const String lock = "durable:" + service.data.workspace->GetPath() + GuidText(Name());
   m_generated = TellGeneration(service.data.workspace);
 
   bool isTaken = false;
