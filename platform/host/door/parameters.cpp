@@ -189,7 +189,9 @@ void RequestInput::TakeToken(String token) {
 
 ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
   Count();
-  if (!m_files) m_files.emplace(m_host.UploadFolder());
+  // No operation takes more, and the others would be lost in silence.
+  if (m_files) Refuse(400, "A request takes one file. Send each in a request of its own.");
+  m_files.emplace(m_host.UploadFolder());
   const String stored = (m_files->Path() / NewRandomId()).string();
   const ComPtr<IJSONObject> entry = m_input->AddObject(part.name);
   entry->Put(kUploadedFilePath, stored);
