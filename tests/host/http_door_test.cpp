@@ -49,6 +49,26 @@ TEST_F(DoorTest, SplitsAddressesByTheSchema) {
   EXPECT_EQ(HttpClient().Get(url).At("url"), url);
 }
 
+TEST_F(DoorTest, AnAddressInFullNamesItsHostInPlaceOfTheHeader) {
+  Open();
+  const struct {
+    String target, answer;
+  } cases[] = {{"http://b:1" + kProbe + "/things/add?x=http://c", " 403 .*Under the name 'b:1'"},
+               {"http://127.0.0.1:1" + kProbe + "/things/add?x=http://c", R"(\{"x":"http://c"\})"},
+               {"HTTPS://b?f=json", R"("url":"http://b/rest/services/town/Probe")"},
+               {"http://b/", R"("url":"http://b/rest/services/town/Probe")"},
+               {"http://c@b/rest/services", " 400 "},
+               {"http://" + kProbe, " 400 "},
+               {"http://b/output/../rest/services", " 400 "},
+               {"ftp://b/rest/services", " 400 "},
+               {"b/rest/services", " 400 "}};
+  for (const auto& [target, answer] : cases) {
+    RawConnection proxy(door->Port());
+    proxy.Send("GET " + target + " HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    EXPECT_THAT(Replace(proxy.Finish(), "\r\n", " "), ::testing::ContainsRegex(answer)) << target;
+  }
+}
+
 TEST_F(DoorTest, MakesOneInputOfQueryFormAndBody) {
   HttpClient client = Open();
   const HttpResult form = client.Post(kProbe + "/run?a=query&b=1+%2B+1&f=pbf&empty=&record=",
@@ -284,6 +304,9 @@ TEST_F(DoorTest, HostileRequestsGetAnErrorDocumentAndReachNoHandler) {
       {post("multipart/form-data", "a"), 400},
       {post(parts, "--b\r\nContent-Disposition: form-data; name=\"" + String(8000, 'a') + "\"\r\n\r\n"), 400},
       {post(parts, "--b\r\nContent-Disposition: form-data; name=\"f\"; filename=\"a\"\r\n\r\ncut off"), 400},
+      {post(parts,
+            repeat("--b\r\nContent-Disposition: form-data; name=\"f\"; filename=\"a\"\r\n\r\na\r\n", 2) + "--b--"),
+       400},
       {post(parts, "--b\r\nContent-Disposition: form-data; name=\"" + String(250'000, 'a') + "\r\n\r\n"), 400},
   };
   for (const auto& [request, status] : cases) {
@@ -306,6 +329,10 @@ TEST_F(DoorTest, RequestsOnOneConnectionStayApart) {
     return all.size() - Replace(all, "HTTP/1.1 ", "HTTP/1.1").size();
   };
   EXPECT_EQ(answers("POST " + kProbe + " HTTP/1.1\r\nHost: a\r\n\r\n" + get + get), 3U);
+  // Some clients end a body with an empty line.
+  EXPECT_EQ(answers("\r\n" + get + "\r\n" + get), 2U);
+  EXPECT_EQ(answers("\r" + get), 1U);
+  EXPECT_EQ(answers("\r\n\r\n" + get), 1U);
   // Also of a client who never ends the connection itself.
   EXPECT_EQ(answers("GET " + kProbe + " HTTP/1.1\r\nHost: a\r\nConnection: Close\r\n\r\n" + get), 1U);
   // A body that nobody read is never taken for the next request.

@@ -52,6 +52,18 @@ void HttpConnection::ExpectInput() {
 
 void HttpConnection::ExpectTaking() { m_due = Clock::now() + kLargestCredit; }
 
+void HttpConnection::SkipEmptyLine() {
+  constexpr std::string_view kLineEnd = "\r\n";
+  while (!m_broken && m_unread.size() < kLineEnd.size() && kLineEnd.starts_with(m_unread)) {
+    const size_t kept = m_unread.size();
+    std::string_view::traits_type::move(m_input.data(), m_unread.data(), kept);
+    const ssize_t received = Receive(kept);
+    m_unread = {m_input.data(), kept + static_cast<size_t>(std::max<ssize_t>(received, 0))};
+    if (received <= 0) return;
+  }
+  if (m_unread.starts_with(kLineEnd)) m_unread.remove_prefix(kLineEnd.size());
+}
+
 ssize_t HttpConnection::Read(char* buffer, size_t size) {
   if (m_allowance == 0) return 0;
   if (m_unread.empty()) {
@@ -144,10 +156,11 @@ ssize_t HttpConnection::AwaitClient(Transfer transfer) {
   return moved;
 }
 
-ssize_t HttpConnection::Receive() {
+ssize_t HttpConnection::Receive(size_t kept) {
+  char* const free = m_input.data() + kept;
+  const size_t size = m_input.size() - kept;
   return AwaitClient([&]() -> ssize_t {
-    return m_tls ? SSL_read(m_tls, m_input.data(), static_cast<int>(m_input.size()))
-                 : recv(m_socket, m_input.data(), m_input.size(), 0);
+    return m_tls ? SSL_read(m_tls, free, static_cast<int>(size)) : recv(m_socket, free, size, 0);
   });
 }
 

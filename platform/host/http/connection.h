@@ -31,6 +31,8 @@ class HttpConnection {
   // Beyond `bytes` more the input seems to end.
   void Allow(uint64_t bytes) { m_allowance = bytes; }
 
+  // One, where a request may begin: some clients end a body with it.
+  void SkipEmptyLine();
   // 0 at the end, negative when the peer failed or kept silent.
   ssize_t Read(char* buffer, size_t size);
   bool Write(std::string_view bytes);
@@ -47,7 +49,8 @@ class HttpConnection {
  private:
   template <class Transfer>
   ssize_t AwaitClient(Transfer transfer);
-  ssize_t Receive();
+  // Leaves that many bytes of the last input as they are.
+  ssize_t Receive(size_t kept = 0);
   bool Send(std::string_view bytes);
 
   int m_socket;

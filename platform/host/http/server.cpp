@@ -60,6 +60,19 @@ Framing FramingOf(const httplib::Request& request) {
   return isNumber ? Framing::length : Framing::ambiguous;
 }
 
+// "GET http://host/path": the address counts, not the Host header, which may name another.
+void TakeHostFromTarget(httplib::Request& request) {
+  const std::string_view target = request.target;
+  if (!StartsWithNoCase(target, "http://") && !StartsWithNoCase(target, "https://")) return;
+  const size_t start = target.find("://") + 3, end = std::min(target.find_first_of("/?", start), target.size());
+  const std::string host(target.substr(start, end - start));
+  if (host.empty() || host.find('@') != host.npos) return;  // It stays an address that nobody knows.
+  request.headers.erase("Host");
+  request.headers.emplace("Host", host);
+  request.target.erase(0, end);
+  if (!request.target.starts_with('/')) request.target.insert(0, "/");
+}
+
 class ConnectionStream final : public httplib::Stream {
  public:
   explicit ConnectionStream(HttpConnection& connection) : m_connection(connection) {}
@@ -244,6 +257,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
         found->second = "close";
         closed = true;
       }
+      TakeHostFromTarget(request);
       const Framing framing = FramingOf(request);
       t_isAmbiguous = framing == Framing::ambiguous;
       t_betweenRequests = framing == Framing::length && LeadingInteger(request.get_header_value("Content-Length")) == 0;
@@ -259,6 +273,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       connection.ExpectInput();
       connection.Allow(kLargestHead);
       stream.EndBody();
+      connection.SkipEmptyLine();
       const bool answered = process_request(stream, false, closed, prepare);
       if (!connection.Flush() || !answered) return;
       if (!t_betweenRequests) return connection.Linger();
