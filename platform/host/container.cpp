@@ -5,6 +5,7 @@
 #include "host/running_service.h"
 #include "host/service_library.h"
 #include "host/state/housekeeper.h"
+#include "host/state/job_queue.h"
 
 namespace kelvo {
 namespace {
@@ -18,7 +19,7 @@ RestResponse UnknownService(std::string_view name) {
 // Nothing but its name guards a result file or an upload, so other users of the machine must not list them. Folders
 // that are there keep the rights that the operator gave them.
 void CreatePrivateFolders(const HostConfiguration& host) {
-  for (const path& folder : {host.UploadFolder(), host.OutputFolder("")}) {
+  for (const path& folder : {host.UploadFolder(), host.OutputFolder(""), JobLockFolder(host)}) {
     if (std::filesystem::exists(folder)) continue;
     CreateFolder(folder);
     std::filesystem::permissions(folder, std::filesystem::perms::owner_all);

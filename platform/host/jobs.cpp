@@ -40,7 +40,9 @@ bool MayEdit(const Caller& caller) {
 
 }  // namespace
 
-String JobWorkerLockName(const HostConfiguration& host) { return host.StateFolder() / "locks/jobs"; }
+path JobLockFolder(const HostConfiguration& host) { return host.StateFolder() / "locks"; }
+
+String JobWorkerLockName(const HostConfiguration& host) { return JobLockFolder(host) / "jobs"; }
 
 int64_t CountOpenJobs(SqliteConnection& database) {
   return QueryNumber(database, "SELECT count(*) FROM job WHERE state IN (?, ?)", JobStatus::Submitted,

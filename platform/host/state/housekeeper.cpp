@@ -81,7 +81,7 @@ void SweepState(const HostConfiguration& host, Moment now) {
   if (database) SweepRows(*database, now);
   SweepFolder(host.UploadFolder(), 0, now - kFileLifetime, nullptr);
   SweepFolder(host.OutputFolder(""), 2, now - kFileLifetime, database);
-  SweepLocks(path(JobWorkerLockName(host)).parent_path(), now - kFileLifetime);
+  SweepLocks(JobLockFolder(host), now - kFileLifetime);
   SweepCache(host, now);
 }
 

@@ -6,6 +6,7 @@
 // Sees to it that a worker runs while jobs wait.
 namespace kelvo {
 
+path JobLockFolder(const HostConfiguration& host);
 // Whoever holds the lock of this name is the state folder's job worker.
 String JobWorkerLockName(const HostConfiguration& host);
 
