@@ -53,8 +53,8 @@ TEST_F(DoorTest, AnAddressInFullNamesItsHostInPlaceOfTheHeader) {
   Open();
   const struct {
     String target, answer;
-  } cases[] = {{"http://b:1" + kProbe + "/things/add?x=http://c", " 403 .*Under the name 'b:1'"},
-               {"http://127.0.0.1:1" + kProbe + "/things/add?x=http://c", R"(\{"x":"http://c"\})"},
+  } cases[] = {{"http://b:1" + kProbe + "/things/add?x=http://c?d", " 403 .*Under the name 'b:1'"},
+               {"http://127.0.0.1:1" + kProbe + "/things/add?x=http://c?d?", R"(\{"x":"http://c\?d\?"\})"},
                {"HTTPS://b?f=json", R"("url":"http://b/rest/services/town/Probe")"},
                {"http://b/", R"("url":"http://b/rest/services/town/Probe")"},
                {"http://c@b/rest/services", " 400 "},
@@ -282,6 +282,7 @@ TEST_F(DoorTest, HostileRequestsGetAnErrorDocumentAndReachNoHandler) {
       {get("/output/town/" + String(3000, 'a')), 404},
       {get(kProbe + "/things/a%00b"), 400},
       {get(kProbe + "/things/%ff"), 400},
+      {get(kProbe + "/things\x1A"), 400},
       {get(kProbe + "?where=%ff"), 400},
       {get(kProbe + "/nothing"), 404},
       {get("/rest/services/town/Nothing"), 404},

@@ -73,18 +73,28 @@ void TakeHostFromTarget(httplib::Request& request) {
   if (!request.target.starts_with('/')) request.target.insert(0, "/");
 }
 
+// The library refuses an address with a second question mark, though a query may have them. It sees this in their
+// place, which no address has.
+constexpr char kFurtherQuestionMark = '\x1A';
+
 class ConnectionStream final : public httplib::Stream {
  public:
   explicit ConnectionStream(HttpConnection& connection) : m_connection(connection) {}
 
+  void BeginRequest() {
+    m_chunks.reset();
+    m_place = Place::path;
+  }
   // What follows is a body in chunks; the library sees only their content.
   void BeginChunks() { m_chunks.emplace(m_connection); }
-  void EndBody() { m_chunks.reset(); }
 
   bool is_readable() const override { return true; }
   bool is_writable() const override { return true; }
   ssize_t read(char* buffer, size_t size) override {
-    return m_chunks ? m_chunks->Read(buffer, size) : m_connection.Read(buffer, size);
+    if (m_chunks) return m_chunks->Read(buffer, size);
+    const ssize_t read = m_connection.Read(buffer, size);
+    for (ssize_t i = 0; i < read && m_place != Place::beyond; ++i) PassRequestLine(buffer[i]);
+    return read;
   }
   ssize_t write(const char* bytes, size_t size) override {
     return m_connection.Write({bytes, size}) ? static_cast<ssize_t>(size) : -1;
@@ -94,8 +104,17 @@ class ConnectionStream final : public httplib::Stream {
   socket_t socket() const override { return m_connection.Socket(); }
 
  private:
+  enum class Place { path, query, beyond };
+
+  void PassRequestLine(char& c) {
+    if (c == '?' && m_place == Place::query) c = kFurtherQuestionMark;
+    if (c == '?') m_place = Place::query;
+    if (c == '\n') m_place = Place::beyond;
+  }
+
   HttpConnection& m_connection;
   std::optional<ChunkedBody> m_chunks;
+  Place m_place = Place::path;
 };
 
 // Whether the connection's input stands between two requests. Each connection has its thread.
@@ -257,6 +276,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
         found->second = "close";
         closed = true;
       }
+      std::replace(std::ranges::find(request.target, '?'), request.target.end(), kFurtherQuestionMark, '?');
       TakeHostFromTarget(request);
       const Framing framing = FramingOf(request);
       t_isAmbiguous = framing == Framing::ambiguous;
@@ -272,7 +292,7 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       t_betweenRequests = false;
       connection.ExpectInput();
       connection.Allow(kLargestHead);
-      stream.EndBody();
+      stream.BeginRequest();
       connection.SkipEmptyLine();
       const bool answered = process_request(stream, false, closed, prepare);
       if (!connection.Flush() || !answered) return;
