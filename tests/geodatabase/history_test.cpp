@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/edits.h"
+#include "support/gdal.h"
 #include "version_helpers.h"
 
 namespace kelvo::test {
@@ -188,6 +189,42 @@ TEST(History, KeepsTheEditsOfBranchesInAColumnThatAnotherProgramRenames) {
   }
   plan->Post("DEFAULT");
   EXPECT_THAT(Rows(wells, "a, b"), ElementsAre("first++|changed"));
+}
+
+TEST(History, GivesNoColumnThePastOfAnotherWhenOtherProgramsChangeSeveralAtOnce) {
+  const struct {
+    std::vector<String> changes;
+    const char *columns, *values, *aliases;
+  } cases[] = {
+      {{"RENAME a TO z", "DROP z", "RENAME b TO y"}, "y", "02", "Second"},
+      {{"RENAME a TO z", "RENAME b TO a"}, "z, a", "1|02", "First,Second"},
+      {{"RENAME b TO z", "RENAME a TO b"}, "b, z", "1|02", "First,Second"},
+      {{"RENAME a TO z", "DROP z", "RENAME b TO a"}, "a", "02", "Second"},
+      {{"RENAME a TO z", "ADD a TEXT"}, "z, b, a", "1|02|null", "First,Second,a"},
+      {{"RENAME a TO z", "DROP z", "ADD y TEXT"}, "b, y", "02|null", "Second,y"},
+      // It may have been either: what it has now counts.
+      {{"DROP a", "RENAME b TO a"}, "a", "07", "First"},
+      {{"RENAME a TO z", "RENAME b TO a", "RENAME z TO b", "ADD c TEXT"}, "b, a, c", "1|02|null", "First,Second,c"},
+  };
+  for (const auto& [changes, columns, values, aliases] : cases) {
+    SCOPED_TRACE(Join(changes, ", "));
+    TestGeodatabase file;
+    const auto wells = file.Create(Class("wells").Integer("a").Text("b").History(BranchVersioned));
+    file.Sql("UPDATE kelvo_field SET alias = iif(name = 'a', 'First', 'Second') WHERE name IN ('a', 'b')");
+    Insert(wells, {{"a", 7}, {"b", "07"}});
+    const Branch plan = Branch::Create(file.Get(), "plan");
+    const auto planned = plan.Open("wells");
+    Update(planned, 1, {{"a", 1}, {"b", "02"}});
+    for (const String& change : changes) Gdal({"sqlite3", file.Path(), "ALTER TABLE wells " + change});
+    file->Refresh();
+    EXPECT_THAT(Rows(planned, columns), ElementsAre(values));
+    std::vector<String> found;
+    const TableInfoPtr info = file.Open("wells")->Info();
+    for (const String& column : Split(columns, ", ")) found.push_back(info->fields[info->fields.Find(column)].alias);
+    EXPECT_EQ(Join(found, ","), aliases);
+    plan->Post("DEFAULT");
+    EXPECT_THAT(Rows(wells, columns), ElementsAre(values));
+  }
 }
 
 TEST(History, FollowsNewColumnsWhoeverAddsThem) {

@@ -102,19 +102,39 @@ void RenameField(SqliteConnection& connection, const ClassHistory& history, std:
   for (const auto& [id, expression] : rules) {
     connection.Execute("UPDATE kelvo_rule SET expression = ? WHERE id = ?", expression, id);
   }
-  Tell(Format("Another program has renamed the column %s of %s to %s.", before, history.name, after));
+}
+
+std::vector<String> ImageTables(const ClassHistory& history) {
+  std::vector<String> tables{history.images};
+  if (history.hasFirstRows) tables.push_back(FirstRowsOf(history.images));
+  return tables;
 }
 
 void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
   if (entry.table->registration == Registration::NotVersioned) return;
+  SqliteConnection& connection = state.store.Connection();
   const ClassHistoryPtr history = state.HistoryOf(entry.id);
+  std::vector<std::pair<String, String>> renamed;
   for (const HistoryColumn& column : history->columns) {
+    if (column.isKept) continue;
+    // They may have a column of that name, which was another's.
+    for (const String& table : ImageTables(*history)) {
+      schema::ChangeColumnType(connection, table, "c_" + column.name, column.affinity);
+    }
     if (column.formerImage.empty()) continue;
     // "c_name", with its quotes.
     const String former = Replace(column.formerImage.substr(1, column.formerImage.size() - 2), "\"\"", "\"").substr(2);
     // The ids of the first rows can be drawn again only under the name that they had.
-    if (EqualNoCase(former, history->globalIdName)) WriteAllFirstImages(state.store.Connection(), *history);
-    RenameField(state.store.Connection(), *history, former, column.name);
+    if (EqualNoCase(former, history->globalIdName)) WriteAllFirstImages(connection, *history);
+    renamed.emplace_back(former, column.name);
+  }
+  // In two steps, since one may have the name that another had.
+  const auto passing = [](size_t i) { return Format("kelvo renamed %d", i); };
+  for (size_t i = 0; i < renamed.size(); ++i) RenameField(connection, *history, renamed[i].first, passing(i));
+  for (size_t i = 0; i < renamed.size(); ++i) {
+    const auto& [before, after] = renamed[i];
+    RenameField(connection, *history, passing(i), after);
+    Tell(Format("Another program has renamed the column %s of %s to %s.", before, history->name, after));
   }
 }
 
@@ -122,9 +142,7 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
 void ChangeImages(SqliteConnection& connection, const ClassHistory& history, const String& name) {
   const HistoryColumn* column = history.FindColumn(name);
   if (!column || !column->isKept) return;
-  std::vector<String> tables{history.images};
-  if (history.hasFirstRows) tables.push_back(FirstRowsOf(history.images));
-  for (const String& table : tables) {
+  for (const String& table : ImageTables(history)) {
     schema::ChangeColumnType(connection, table, "c_" + column->name, column->affinity);
     // As the table has them now: to SQLite a number in a column of texts differs from its text.
     connection.Execute(Format("UPDATE %1 SET %2 = %2 WHERE %2 IS NOT NULL", table, column->inImages));

@@ -54,34 +54,52 @@ bool HasRisingKey(SqliteConnection& connection, const ClassHistory& history) {
   return autoincrement != 0;
 }
 
-// Whether the images have a column that the table has no more.
-bool HasFormerColumns(SqliteConnection& connection, const ClassHistory& history) {
+// Whether the table has a column that the images have not, or the other way round. Two that have just exchanged their
+// names go unseen: the triggers would have to be searched for each class.
+bool HasOtherColumns(SqliteConnection& connection, const ClassHistory& history) {
+  if (std::ranges::count(history.columns, false, &HistoryColumn::isKept) > 0) return true;
   return QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?) WHERE name GLOB 'c_*'", history.images) >
-         std::ranges::count_if(history.columns, &HistoryColumn::isKept);
+         std::ssize(history.columns);
 }
 
-// SQLite carries a new name into the triggers, which go on filling the images' column of the old one. They list the
-// columns in the table's order, and columns that were added come last. One that was dropped keeps its name there.
+// The quoted words that follow `start` in the SQL, each after a comma.
+std::vector<String> WordsAfter(std::string_view sql, std::string_view start) {
+  std::vector<String> words;
+  sql.remove_prefix(std::min(sql.find(start), sql.size()));
+  sql.remove_prefix(std::min(start.size(), sql.size()));
+  while (sql.starts_with(", \"") || sql.starts_with(", '")) {
+    const char quote = sql[2];
+    size_t end = 2;
+    // A doubled quote is part of the word.
+    do {
+      end = sql.find(quote, end + 1) + 1;
+    } while (end != 0 && sql.substr(end).starts_with(quote));
+    if (end == 0) return {};
+    words.emplace_back(sql.substr(2, end - 2));
+    sql.remove_prefix(end);
+  }
+  return words;
+}
+
+// SQLite carries a new name into the triggers, which go on filling the images' column of the old one. There a column
+// that was dropped under its old name keeps it, and another may have taken it since: then nobody can tell whose past is
+// whose. One that was dropped under a new name is a text by now.
 void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
-  if (!HasFormerColumns(connection, *history)) return;
-  SqliteStatement filled(connection, R"(
-      SELECT c.name, instr(t.sql, printf('"%w"', c.name)) AS place FROM pragma_table_info(?1) c, sqlite_master t
-      WHERE t.name = ?1 || '_insert' AND c.name GLOB 'c_*' AND place > 0
-        AND (substr(c.name, 3) COLLATE NOCASE IN (SELECT name FROM pragma_table_xinfo(?2))
-          OR instr(t.sql, printf(', "%w"', substr(c.name, 3))) = 0)
-      ORDER BY place)",
-                         history->images, history->tableName);
-  std::vector<String> images;
-  while (filled.Next()) images.push_back(QuoteName(filled.Text(0)));
-  for (size_t i = 0; i < std::min(images.size(), history->columns.size()); ++i) {
-    HistoryColumn& column = history->columns[i];
-    const auto hasImage = [&](const HistoryColumn& any) { return EqualNoCase(any.inImages, images[i]); };
-    const auto isOwn = [&](const String& image) { return EqualNoCase(image, column.inImages); };
-    if (std::any_of(history->columns.begin(), history->columns.end(), hasImage)) continue;
-    // It has moved here, in a table that was built anew and given the old triggers.
-    if (std::any_of(images.begin(), images.end(), isOwn)) continue;
-    column.formerImage = images[i];
-    column.isKept = false;
+  if (!HasOtherColumns(connection, *history)) return;
+  SqliteStatement trigger(connection, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ? || '_insert'",
+                          history->images);
+  if (!trigger.Next()) return;
+  const std::vector<String> images = WordsAfter(trigger.Text(0), "h_deleted, fid ");
+  const std::vector<String> filledFrom = WordsAfter(trigger.Text(0), history->Sql("0, r.$key "));
+  // Those of older files are written in another way.
+  if (images.size() != filledFrom.size()) return;
+  for (HistoryColumn& column : history->columns) {
+    const auto isColumn = [&](const String& name) { return EqualNoCase(name, column.inTable); };
+    const auto found = std::ranges::find_if(filledFrom, isColumn);
+    const bool isKnown = std::ranges::count_if(filledFrom, isColumn) == 1;
+    const String image = isKnown ? images[found - filledFrom.begin()] : "";
+    column.isKept = EqualNoCase(image, column.inImages);
+    if (!column.isKept) column.formerImage = image;
   }
 }
 

@@ -118,27 +118,31 @@ ClassHistory ReadNewcomer(SqliteConnection& connection, int32_t dataset, Registr
 }
 
 // A new column reads in every state as it does now, so that it counts as nobody's change; a renamed one keeps its
-// past. The old column stays, since SQLite refuses to rename or drop one while any view is out of date.
+// past. The old column stays, since SQLite refuses to rename or drop one while any view is out of date. Another one may
+// have taken its name.
 void AddColumns(SqliteConnection& connection, const ClassHistory& history, const String& table) {
   constexpr std::string_view kFillNew = R"(
-      UPDATE $table SET $image = ($default) WHERE ($default) IS NOT NULL;
+      UPDATE $table SET $image = ($default) WHERE $image IS NOT ($default);
       UPDATE $table SET $image = r.$column FROM $T r WHERE r.$key = $table.fid AND r.$column IS NOT $table.$image;)";
+  String moves, fillNew;
   for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
-    const auto run = [&](std::string_view sql) {
-      connection.Execute(history.Sql(sql, {{"table", table},
-                                           {"image", column.inImages},
-                                           {"former", column.formerImage},
-                                           {"column", column.inTable},
-                                           {"affinity", column.affinity},
-                                           {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}}));
-    };
     if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = 'c_' || ? COLLATE NOCASE", table,
                      column.name)) {
-      run("ALTER TABLE $table ADD COLUMN $image $affinity");
+      connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s %s", table, column.inImages, column.affinity));
     }
-    run(column.formerImage.empty() ? kFillNew : "UPDATE $table SET $image = $former");
+    if (column.formerImage.empty()) {
+      fillNew += history.Sql(kFillNew, {{"table", table},
+                                        {"image", column.inImages},
+                                        {"column", column.inTable},
+                                        {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}});
+    } else {
+      moves += Format("%s%s = %s", moves.empty() ? "" : ", ", column.inImages, column.formerImage);
+    }
   }
+  // All at once: they may have exchanged their names.
+  if (!moves.empty()) connection.Execute(Format("UPDATE %s SET %s", table, moves));
+  connection.Execute(fillNew);
 }
 
 // Once the table has been without its triggers, a row without an image may no longer be as it was. And the global ids
