@@ -205,6 +205,7 @@ TEST(History, GivesNoColumnThePastOfAnotherWhenOtherProgramsChangeSeveralAtOnce)
       // It may have been either: what it has now counts.
       {{"DROP a", "RENAME b TO a"}, "a", "07", "First"},
       {{"RENAME a TO z", "RENAME b TO a", "RENAME z TO b", "ADD c TEXT"}, "b, a, c", "1|02|null", "First,Second,c"},
+      {{"RENAME a TO z", "RENAME b TO a", "RENAME z TO b"}, "b, a", "1|02", "First,Second"},
   };
   for (const auto& [changes, columns, values, aliases] : cases) {
     SCOPED_TRACE(Join(changes, ", "));
@@ -225,6 +226,22 @@ TEST(History, GivesNoColumnThePastOfAnotherWhenOtherProgramsChangeSeveralAtOnce)
     plan->Post("DEFAULT");
     EXPECT_THAT(Rows(wells, columns), ElementsAre(values));
   }
+}
+
+TEST(History, KeepsTheEditsOfAColumnThatComesBackOnceItsTriggersHaveForgottenIt) {
+  TestGeodatabase file;
+  const auto wells = file.Create(Class("wells").Text("a").Text("b").History(BranchVersioned));
+  Insert(wells, {{"a", "former"}});
+  const Branch plan = Branch::Create(file.Get(), "plan");
+  for (const char* change : {"DROP a", "ADD c TEXT", "ADD a TEXT"}) {
+    Gdal({"sqlite3", file.Path(), Format("ALTER TABLE wells %s", change)});
+    file->Refresh();
+  }
+  Update(wells, 1, {{"a", "first"}});
+  const Moment before = file->GetMoment();
+  Update(wells, 1, {{"a", "second"}});
+  EXPECT_THAT(Rows(TableAt(wells, "", before), "a"), ElementsAre("first"));
+  EXPECT_THAT(Rows(plan.Open("wells"), "a"), ElementsAre("null"));
 }
 
 TEST(History, FollowsNewColumnsWhoeverAddsThem) {

@@ -110,31 +110,35 @@ std::vector<String> ImageTables(const ClassHistory& history) {
   return tables;
 }
 
-void FollowColumnNames(HistoryState& state, const DatasetEntry& entry) {
+// Our triggers go with the table. They stay where a column was renamed for itself.
+bool IsWrittenAnew(const DatasetEntry& entry) { return entry.ourTriggers.empty(); }
+
+void FollowColumnNames(HistoryState& state, const DatasetEntry& entry, const InsertTriggers& triggers) {
   if (entry.table->registration == Registration::NotVersioned) return;
   SqliteConnection& connection = state.store.Connection();
-  const ClassHistoryPtr history = state.HistoryOf(entry.id);
+  if (IsWrittenAnew(entry) || triggers.CopyRowsOf(*state.HistoryOf(entry.id))) return;
+  const ClassHistory history = ClassHistory::Read(connection, entry.id);
   std::vector<std::pair<String, String>> renamed;
-  for (const HistoryColumn& column : history->columns) {
+  for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
     // They may have a column of that name, which was another's.
-    for (const String& table : ImageTables(*history)) {
+    for (const String& table : ImageTables(history)) {
       schema::ChangeColumnType(connection, table, "c_" + column.name, column.affinity);
     }
     if (column.formerImage.empty()) continue;
     // "c_name", with its quotes.
     const String former = Replace(column.formerImage.substr(1, column.formerImage.size() - 2), "\"\"", "\"").substr(2);
     // The ids of the first rows can be drawn again only under the name that they had.
-    if (EqualNoCase(former, history->globalIdName)) WriteAllFirstImages(connection, *history);
+    if (EqualNoCase(former, history.globalIdName)) WriteAllFirstImages(connection, history);
     renamed.emplace_back(former, column.name);
   }
   // In two steps, since one may have the name that another had.
   const auto passing = [](size_t i) { return Format("kelvo renamed %d", i); };
-  for (size_t i = 0; i < renamed.size(); ++i) RenameField(connection, *history, renamed[i].first, passing(i));
+  for (size_t i = 0; i < renamed.size(); ++i) RenameField(connection, history, renamed[i].first, passing(i));
   for (size_t i = 0; i < renamed.size(); ++i) {
     const auto& [before, after] = renamed[i];
-    RenameField(connection, *history, passing(i), after);
-    Tell(Format("Another program has renamed the column %s of %s to %s.", before, history->name, after));
+    RenameField(connection, history, passing(i), after);
+    Tell(Format("Another program has renamed the column %s of %s to %s.", before, history.name, after));
   }
 }
 
@@ -197,9 +201,6 @@ String NameBefore(SqliteConnection& connection, const DatasetEntry& entry, Field
   constexpr std::string_view kFind = "SELECT name FROM kelvo_field WHERE dataset = ? AND type = ?";
   return connection.QueryValue<String>(kFind, entry.id, type).value_or("");
 }
-
-// Our triggers go with the table. They stay where a column was renamed for itself.
-bool IsWrittenAnew(const DatasetEntry& entry) { return entry.ourTriggers.empty(); }
 
 // A layer that is saved over itself gets a key named "fid", and its object ids may become a plain column.
 void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
@@ -300,7 +301,10 @@ void FollowChangedTables(HistoryState& state) {
     });
     batch.Flush();
   });
-  Publish(state, [&] { ForEachTable(state, [&](const DatasetEntry& entry) { FollowColumnNames(state, entry); }); });
+  Publish(state, [&] {
+    const InsertTriggers triggers(connection);
+    ForEachTable(state, [&](const DatasetEntry& entry) { FollowColumnNames(state, entry, triggers); });
+  });
   // By the names that the fields have by now.
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {

@@ -54,8 +54,8 @@ bool HasRisingKey(SqliteConnection& connection, const ClassHistory& history) {
   return autoincrement != 0;
 }
 
-// Whether the table has a column that the images have not, or the other way round. Two that have just exchanged their
-// names go unseen: the triggers would have to be searched for each class.
+// Whether the table has a column that the images have not, or the other way round. A name that has gone over to another
+// column may go unseen.
 bool HasOtherColumns(SqliteConnection& connection, const ClassHistory& history) {
   if (std::ranges::count(history.columns, false, &HistoryColumn::isKept) > 0) return true;
   return QueryNumber(connection, "SELECT count(*) FROM pragma_table_info(?) WHERE name GLOB 'c_*'", history.images) >
@@ -85,7 +85,6 @@ std::vector<String> WordsAfter(std::string_view sql, std::string_view start) {
 // that was dropped under its old name keeps it, and another may have taken it since: then nobody can tell whose past is
 // whose. One that was dropped under a new name is a text by now.
 void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
-  if (!HasOtherColumns(connection, *history)) return;
   SqliteStatement trigger(connection, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ? || '_insert'",
                           history->images);
   if (!trigger.Next()) return;
@@ -184,7 +183,9 @@ ClassHistory ClassHistory::Read(SqliteConnection& connection, int32_t dataset, c
   constexpr const char* kSuffixes[] = {"_insert", "_update", "_delete"};
   history.hasTriggers = std::ranges::all_of(
       kSuffixes, [&](const char* suffix) { return std::ranges::count(triggers, history.images + suffix) > 0; });
-  if (history.hasTriggers) FindRenamedColumns(connection, &history);
+  // Without the names the file has been searched anyway.
+  if (history.hasTriggers && (!ourTriggers || HasOtherColumns(connection, history)))
+    FindRenamedColumns(connection, &history);
   FindImageIndex(connection, &history);
   if (IsVersioned(history.registration)) FindUnindexedKeys(connection, &history);
   const size_t shape = std::hash<String>()(history.Sql("$T $key") + history.ImageColumns() + history.globalIdName +

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -83,6 +84,19 @@ using ClassHistoryPtr = std::shared_ptr<const ClassHistory>;
 String ImagesOf(int32_t dataset);
 // SQL for the moment of DEFAULT on which a version stands at a moment. Before a version began it is DEFAULT.
 String AncestorAt(std::string_view version, std::string_view moment);
+
+// The triggers that write an image of each new row. To look for one of them takes as long as to read all.
+class InsertTriggers {
+ public:
+  explicit InsertTriggers(SqliteConnection& connection);
+
+  // Whether its trigger copies the columns that the table has, each to its own: SQLite carries new names into it. Once
+  // such a column is dropped as well, the table cannot be edited.
+  bool CopyRowsOf(const ClassHistory& history) const;
+
+ private:
+  std::map<String, String> m_sql;
+};
 
 // Makes the view of the class on this connection unless it is there. kelvo_branch() tells it which branch is written,
 // kelvo_held() the moment of a continued operation.

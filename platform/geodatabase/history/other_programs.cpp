@@ -4,7 +4,6 @@
 
 #include "base/caller.h"
 #include "base/log.h"
-#include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/history/differences.h"
@@ -45,20 +44,13 @@ class AsNobody {
 
 bool HasHistory(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
 
-// SQLite carries the new name of a column into the triggers. Once that column is dropped as well they do not compile.
-bool CanBeEdited(SqliteConnection& connection, const ClassHistory& history) {
-  const HRESULT compiled =
-      Guarded([&] { SqliteStatement(connection, history.Sql("UPDATE $T SET $key = $key WHERE 0")); });
-  if (Failed(compiled)) ClearErrorInfo();
-  return Succeeded(compiled);
-}
-
 // Another program may have added a column or a key, which the triggers do not know yet, or built the table anew.
 void FollowTables(HistoryState& state, bool isOlder) {
   SqliteConnection& connection = state.store.Connection();
   FollowChangedTables(state);
   state.FollowCatalogue();
   const CataloguePtr catalogue = state.catalogue;
+  const InsertTriggers triggers(connection);
   schema::SchemaBatch batch(connection);
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
     if (!entry->table || !entry->table->registered || entry->isView) continue;
@@ -70,7 +62,7 @@ void FollowTables(HistoryState& state, bool isOlder) {
     }
     const auto isComplete = [&] {
       const ClassHistoryPtr history = state.HistoryOf(entry->id);
-      return history->IsComplete() && FindsRowsByOtherKeys(connection, *history) && CanBeEdited(connection, *history);
+      return history->IsComplete() && FindsRowsByOtherKeys(connection, *history) && triggers.CopyRowsOf(*history);
     };
     if (isOlder || lacksTriggers || (HasHistory(*entry) && !isComplete())) {
       state.store.History().Register(entry->id, entry->table->registration);

@@ -311,6 +311,17 @@ void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
 
 }  // namespace
 
+history::InsertTriggers::InsertTriggers(SqliteConnection& connection) {
+  SqliteStatement triggers(
+      connection, "SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'kelvo_h*_insert'");
+  while (triggers.Next()) m_sql.emplace(triggers.Text(0), triggers.Text(1));
+}
+
+bool history::InsertTriggers::CopyRowsOf(const ClassHistory& history) const {
+  const auto found = m_sql.find(history.images + "_insert");
+  return found != m_sql.end() && found->second.find(WriteImageOfNew(history)) != String::npos;
+}
+
 std::vector<int32_t> HistoryStore::WithDependents(const DatasetEntry& entry) {
   const Catalogue& catalogue = *m_store.GetCatalogue();
   std::vector<int32_t> datasets{entry.id};
