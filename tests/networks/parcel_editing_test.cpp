@@ -7,6 +7,7 @@
 #include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/projection.h"
+#include "networks/parcels/new_parcels.h"
 #include "support/cadastre.h"
 
 namespace kelvo::test {
@@ -204,6 +205,22 @@ TEST(ParcelEditing, AFlatIsBoundedByTheWallsOfItsFloor) {
   EXPECT_EQ(land.Edit(ReconstructFromSeeds, {-1, -1, 31, 11}), 5);
   EXPECT_THAT(land.Current("lots", "FloorOrder, CalculatedArea"), flats);
   EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(ParcelEditing, AFlatOnTheLinesOfAnotherFloorComesBackWhole) {
+  Cadastre land;
+  const auto draw = [&](const Vertices& corners, int floor) {
+    for (size_t i = 0; i < corners.size(); ++i)
+      land.Add("tax_lines", Line({corners[i], corners[(i + 1) % corners.size()]}), {{"FloorOrder", floor}});
+  };
+  draw(Corners(0, 0, 20, 20), 0);
+  land.Add("tax_lines", Line({{10, 0}, {10, 20}}), {{"FloorOrder", 2}});
+  draw(Corners(50, 0, 60, 10), 1);
+  const ParcelReference flat = land.Add("tax", Box(0, 0, 20, 20), {{"FloorOrder", 1}});
+  land.Edit(parcels::CompleteParcels);
+  land.Edit(ShrinkToSeed, {flat});
+  land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 99, 99});
+  EXPECT_NEAR(Area(land.ShapeOf(flat)), 400, 0.1);
 }
 
 TEST(ParcelEditing, HeightsComeFromTheLinesAndFromTheNearestSide) {

@@ -274,14 +274,24 @@ class Planner {
     }
   }
 
+  // For that field.
+  bool HadRule(const AttributeRule& rule) const {
+    if (!m_present) return false;
+    const TableInfo& before = *m_present->table;
+    return std::ranges::any_of(before.rules, [&](const AttributeRule& known) {
+      return known.guid == rule.guid && known.kind == rule.kind && known.field >= 0 &&
+             before.fields[known.field].name == m_fields[rule.field].name;
+    });
+  }
+
   void CheckRules() const {
     // As it will be: until then, whatever clients may not edit counts as another program's.
     TableInfo registered = m_plan;
     registered.registered = true;
     for (const AttributeRule& rule : m_plan.rules) {
       if (!rule.enabled || rule.kind == RuleKind::RowReview || rule.kind == RuleKind::PlaceReview) continue;
-      // With another id the values would go to another row.
-      if (rule.kind == RuleKind::Calculation && registered.IsMaintained(rule.field)) {
+      // With another id the values would go to another row. But an older file may have such a rule, and keeps it.
+      if (rule.kind == RuleKind::Calculation && registered.IsMaintained(rule.field) && !HadRule(rule)) {
         Invalid("the rule '%s' cannot fill '%s', which the geodatabase keeps itself.", rule.name,
                 m_fields[rule.field].name);
       }

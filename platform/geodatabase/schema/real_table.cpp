@@ -200,7 +200,7 @@ String QueryOfConstraints(FileReader& file) {
   if (!QueryNumber(file.Connection(), kHasRanges)) return {};
   return SpellRangeEnds(file.Connection(),
                         "SELECT constraint_type, value, description, min, min_is_inclusive, max, max_is_inclusive "
-                        "FROM gpkg_data_column_constraints WHERE constraint_name = ? ORDER BY rowid");
+                        "FROM gpkg_data_column_constraints WHERE constraint_name = ? COLLATE NOCASE ORDER BY rowid");
 }
 
 }  // namespace
@@ -244,12 +244,24 @@ void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
     if (row->IsNull(2) || constraints.empty()) continue;
 
     const auto known = domains->find(row->Text(2));
-    if (known != domains->end() && CellKindOf(known->second->fieldType) == CellKindOf(field.type)) {
+    if (known != domains->end() && known->second->fieldType == field.type) {
       field.domain = known->second;
       continue;
     }
     field.domain = ReadConstraint(file, constraints, row->Text(2), field.type);
-    if (field.domain) domains->emplace(field.domain->name, field.domain);
+    if (!field.domain) continue;
+    // That of a narrower field serves a wider one if it could hold all values.
+    const auto serves = [&](const Domain& other) {
+      const bool isRange = other.type == DomainType::Range;
+      return CellKindOf(other.fieldType) == CellKindOf(field.type) && other.type == field.domain->type &&
+             other.codes.size() == field.domain->codes.size() &&
+             (!isRange || (Allows(other, field.domain->low) && Allows(other, field.domain->high)));
+    };
+    if (known != domains->end() && serves(*known->second)) {
+      field.domain = known->second;
+    } else {
+      domains->emplace(field.domain->name, field.domain);
+    }
   }
 }
 

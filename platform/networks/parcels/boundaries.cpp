@@ -111,13 +111,19 @@ void FindSurplus(const Ledger& ledger, const Features& lines, const Features& us
     used.Add(parcel.shape);
     for (size_t i = 0; i < parcel.shape.VertexCount(); ++i) corners.Add(parcel.shape.VertexAt(i));
   }
-  const std::vector<Segment> shortSides = ShortSidesOf(users, ledger.Tolerance());
+  std::vector<Segment> shortSides = ShortSidesOf(users, ledger.Tolerance());
   const LineSet set(ledger, lines);
   std::set<int64_t> needed;
   for (const Feature& parcel : users) {
     CheckDeadline();
     for (const Feature* line : set.Along(parcel.shape)) needed.insert(line->row->Id());
   }
+  // Those that have a line which stays whole need no piece of another.
+  std::erase_if(shortSides, [&](const Segment& side) {
+    return std::ranges::any_of(lines, [&](const Feature& line) {
+      return needed.contains(line.row->Id()) && RunsAlong(side, line.shape) && used.Uncovered(line.shape).empty();
+    });
+  });
   for (const Feature& line : lines) {
     Linework dropped(ledger.Tolerance());
     Surplus rest{line};

@@ -169,7 +169,10 @@ Site Survey(const Scope& scope, const FabricClass& polygons, const LineSet& line
     const auto fills = [&](size_t i) { return holdings.MayFill(parcels[i], loop) && isIn(parcels[i].shape); };
     // One that lacks lines of its own floor is bounded by these.
     const auto leans = [&](size_t i) {
-      return isIn(parcels[i].shape) && !lineSet.SidesLeftToOtherFloors(parcels[i]).empty();
+      const Shape* land = &parcels[i].shape;
+      const auto isOfLoop = [&](size_t line) { return loop.floor == FloorOf(lines[line]); };
+      return isIn(*land) && std::ranges::any_of(lineSet.Bounding(parcels[i]), isOfLoop) &&
+             PiecesOutside(loop.shape, {&land, 1}).empty();
     };
     loop.hasParcel = std::ranges::any_of(near, fills) || std::ranges::any_of(near, leans);
     if (loop.floor) continue;

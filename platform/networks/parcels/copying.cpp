@@ -98,7 +98,9 @@ void MoveRetiredLines(const Ledger& ledger, const Features& former, const Fabric
   const Features lines = LinesOf(ledger, former, IsRetired);
   const LineSet present(ledger, ledger.Around(&target, BoxesOf(lines), IsAny));
   std::set<IRow*> unused;
-  for (const auto& [line, needed] : FindSurplus(ledger, lines, {}, IsRetired)) unused.insert(line.row);
+  for (const auto& [line, needed] : FindSurplus(ledger, lines, {}, IsRetired)) {
+    if (needed.empty()) unused.insert(line.row);
+  }
   for (const Feature& line : lines) {
     const bool hasTwin =
         std::ranges::any_of(present.Along(line.shape), [&](auto* other) { return AreTwins(line, *other); });

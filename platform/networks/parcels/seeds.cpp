@@ -8,6 +8,7 @@
 #include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "networks/parcel_operations.h"
+#include "networks/parcels/boundaries.h"
 
 namespace kelvo::parcels {
 namespace {
@@ -81,6 +82,8 @@ Shape SeedIn(const Shape& polygon) { return SeedIn(polygon, PartsOf(polygon)); }
 
 void ShrinkToSeed(const Ledger& ledger, const Parcels& features) {
   for (auto& [polygons, parcels] : ByClass(ledger.FindParcels(features))) {
+    // Between lines of other floors alone, a seed may find a smaller loop than its parcel was.
+    EnsureLines(ledger, *polygons, parcels, LinesOf(ledger, parcels), kNullGuid);
     const Features around = ledger.Around(polygons, BoxesOf(parcels), IsParcel);
     BoxIndex index;
     for (const Feature& neighbour : around) index.Add(neighbour.shape.Bounds());
