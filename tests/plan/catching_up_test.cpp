@@ -190,7 +190,92 @@ for name, type in [("wide", ogr.OFTInteger64), ("text", ogr.OFTString)]:
   String domains;
   for (const Field& field : data.Open("roads")->Info()->fields)
     if (field.domain) domains += Format("%s %d; ", field.name, field.domain->fieldType == FieldType::Integer);
-  EXPECT_EQ(domains, "grade 1; wide 1; ");
+  EXPECT_EQ(domains, "grade 1; wide 1; text 0; ");
+}
+
+TEST(CatchingUp, WhatOtherProgramsSayOfOurColumnsCountsAndOutlivesTheNextPlan) {
+  const PlannedGeodatabase data(R"({"domains": [
+      {"name": "Surface", "type": "String", "codes": {"g": "Gravel", "m": "Mud"}},
+      {"name": "Widths", "type": "Double", "codes": {"0.12345678901234566": "Odd"}},
+      {"name": "Lanes", "type": "BigInteger", "range": [1, 9007199254740993]}],
+    "tables": [{"name": "roads", "history": "archive", "fields": [
+      {"name": "surface", "type": "String", "domain": "Surface"}, {"name": "width", "type": "Double", "domain": "Widths"},
+      {"name": "lanes", "type": "BigInteger", "domain": "Lanes"}, {"name": "owner", "type": "String"},
+      {"name": "grade", "type": "Integer"}, {"name": "slope", "type": "Double"}]}]})");
+  GdalScript(data.Path(), R"py(
+data.AddFieldDomain(ogr.CreateCodedFieldDomain("owners", "", ogr.OFTString, ogr.OFSTNone, {"t": "Town"}))
+data.AddFieldDomain(ogr.CreateRangeFieldDomain("grades", "", ogr.OFTReal, ogr.OFSTNone, 1, True, 9.5, True))
+roads = data.GetLayer("roads")
+for name, kind, domain in (("owner", ogr.OFTString, "owners"), ("grade", ogr.OFTInteger, "grades"),
+                           ("slope", ogr.OFTReal, "grades")):
+  field = ogr.FieldDefn(name, kind)
+  field.SetDomainName(domain)
+  roads.AlterFieldDefn(roads.GetLayerDefn().GetFieldIndex(name), field, ogr.ALTER_DOMAIN_FLAG))py");
+  data.Sql(R"(
+      INSERT INTO gpkg_data_column_constraints(constraint_name, constraint_type, value, description)
+        VALUES ('surface', 'enum', 'a', 'Asphalt'), ('widths', 'enum', '2.5', 'Wide'))");
+  data.Sql("DELETE FROM gpkg_data_column_constraints WHERE value = 'm'");
+  const auto facts = [&] {
+    String text;
+    for (const Field& field : data.Open("roads")->Info()->fields) {
+      if (!field.domain) continue;
+      text += Format("%s: %s", field.name, field.domain->name);
+      for (const CodedValue& code : field.domain->codes) text += Format(" %s=%s", code.code.AsText(), code.name);
+      if (field.domain->type == DomainType::Range)
+        text += Format(" %s-%s", field.domain->low.AsText(), field.domain->high.AsText());
+      text += "\n";
+    }
+    return text;
+  };
+  constexpr char kExpected[] = R"(surface: Surface g=Gravel a=Asphalt
+width: Widths 0.12345678901234566=Odd 2.5=Wide
+lanes: Lanes 1-9007199254740993
+owner: owners t=Town
+grade: grades 1-9
+slope: grades_real 1-9.5
+)";
+  data->Refresh();
+  EXPECT_EQ(facts(), kExpected);
+  Prepare(data, R"({"tables": [{"name": "roads", "alias": "Roads"}]})");
+  EXPECT_EQ(facts(), kExpected);
+  EXPECT_EQ(Soundness(data), "ok");
+}
+
+TEST(CatchingUp, ColumnsThatExchangeNamesTakeTheirDomainsAlong) {
+  const char* swaps[] = {R"(
+for before, after in (("a", "z"), ("b", "a"), ("z", "b")):
+    roads = data.GetLayer("roads")
+    roads.AlterFieldDefn(roads.GetLayerDefn().GetFieldIndex(before), ogr.FieldDefn(after, ogr.OFTString),
+                         ogr.ALTER_NAME_FLAG))",
+                         R"(
+data = None
+import sqlite3
+file = sqlite3.connect(sys.argv[1])
+for before, after in (("a", "z"), ("b", "a"), ("z", "b")):
+    file.execute(f"ALTER TABLE roads RENAME {before} TO {after}"))"};
+  for (const char* swap : swaps) {
+    const PlannedGeodatabase data(R"({"domains": [{"name": "Surface", "type": "String", "codes": {"g": "Gravel"}}],
+      "tables": [{"name": "roads", "history": "archive", "fields": [
+        {"name": "a", "type": "String", "alias": "First", "domain": "Surface"}, {"name": "b", "type": "String"}]}]})");
+    GdalScript(data.Path(), swap);
+    data->Refresh();
+    data->GetMoment();
+    Prepare(data, R"({"tables": [{"name": "roads", "alias": "Roads"}]})");
+    const TableInfoPtr roads = data.Open("roads")->Info();
+    EXPECT_FALSE(roads->fields[roads->fields.Find("a")].domain) << swap;
+    EXPECT_TRUE(roads->fields[roads->fields.Find("b")].domain) << swap;
+    EXPECT_EQ(roads->fields[roads->fields.Find("b")].alias, "First") << swap;
+  }
+}
+
+TEST(CatchingUp, TwoTablesHaveTheSameTitlesWhereOlderProgramsWantThemUnique) {
+  const auto data = TestGeodatabase::Foreign(
+      ForeignTable("roads", "n TEXT") + ForeignTable("paths", "n TEXT") +
+      "CREATE TABLE gpkg_data_columns(table_name, column_name, name TEXT UNIQUE, title, description, mime_type, "
+      "constraint_name, PRIMARY KEY(table_name, column_name));");
+  Prepare(data, R"({"tables": [{"name": "roads", "fields": [{"name": "n", "alias": "Name"}]},
+                               {"name": "paths", "fields": [{"name": "n", "alias": "Name"}]}]})");
+  for (const char* table : {"roads", "paths"}) EXPECT_EQ(data.Open(table)->Info()->fields[1].alias, "Name");
 }
 
 TEST(CatchingUp, AWiderFieldIsWiderForOthersToo) {

@@ -255,7 +255,7 @@ class CatalogueReader {
       if (!ReadTable(&draft)) continue;
       entry.type = draft.info.shape >= 0 ? DatasetType::FeatureClass : DatasetType::Table;
       if (!row.Text(2).empty()) draft.info.alias = row.Text(2);
-      ReadDataColumns(m_file, entry.tableName, &draft.info.fields, &m_catalogue.domains);
+      ReadDataColumns(m_file, entry.tableName, &draft.info, &m_catalogue.domains);
       m_drafts.emplace(entry.id, std::move(draft));
     }
   }

@@ -45,6 +45,8 @@ struct DatasetEntry {
   std::shared_ptr<const Control> control;  // of a dataset that controls others
 };
 
+using Domains = std::map<String, DomainPtr, NoCaseLess>;
+
 // What one file holds, as of one schema version. Never changes once it is read.
 struct Catalogue {
   // Null when there is none. A name is tried whole, then without qualifiers; case is ignored.
@@ -59,7 +61,7 @@ struct Catalogue {
   // Of the file when this was read: SQLite's counter and ours.
   int64_t schemaCookie = 0, version = 0;
   std::vector<DatasetEntryPtr> datasets;  // ascending by id
-  std::map<String, DomainPtr, NoCaseLess> domains;
+  Domains domains;
 };
 
 using CataloguePtr = std::shared_ptr<const Catalogue>;

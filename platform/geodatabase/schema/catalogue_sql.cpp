@@ -53,6 +53,18 @@ std::vector<String> FileReader::OurTriggers(std::string_view table) const {
   return found == m_triggers.end() ? std::vector<String>() : found->second;
 }
 
+const String& FileReader::QueryOfConstraints() {
+  if (m_queryOfConstraints) return *m_queryOfConstraints;
+  constexpr char kHasRanges[] =
+      "SELECT 1 FROM pragma_table_info('gpkg_data_column_constraints') "
+      "WHERE name COLLATE NOCASE IN ('min_is_inclusive', 'minIsInclusive')";
+  if (!QueryNumber(m_connection, kHasRanges)) return m_queryOfConstraints.emplace();
+  return m_queryOfConstraints.emplace(
+      SpellRangeEnds(m_connection,
+                     "SELECT constraint_type, value, description, min, min_is_inclusive, max, max_is_inclusive "
+                     "FROM gpkg_data_column_constraints WHERE constraint_name = ?"));
+}
+
 bool FileReader::FollowsTable(std::string_view tree, std::string_view table) const {
   const String trigger = String(tree) + "_insert";
   if (m_knowsNames) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -31,6 +32,9 @@ class FileReader {
   bool IsView(std::string_view name) const;
   // The names of our triggers on a table.
   std::vector<String> OurTriggers(std::string_view table) const;
+  // Asks for the rows of one of GeoPackage's constraints, in any order. Empty for a file without them, or with others
+  // than it has.
+  const String& QueryOfConstraints();
   // Whether triggers on the table keep the R-tree up to date. Those of one that another program has made anew are gone,
   // or on the former one.
   bool FollowsTable(std::string_view tree, std::string_view table) const;
@@ -38,6 +42,7 @@ class FileReader {
  private:
   SqliteConnection& m_connection;
   StatementCache m_statements;
+  std::optional<String> m_queryOfConstraints;
   bool m_knowsNames = false;
   std::map<String, bool, NoCaseLess> m_tables;  // true: a view
   std::map<String, std::vector<String>, NoCaseLess> m_triggers;

@@ -6,8 +6,8 @@
 // The rows of our catalogue that describe the class `info.id`; its row in kelvo_dataset exists.
 namespace kelvo::schema {
 
-// Adds to what the real table has told. Descriptions of columns that are gone are passed over. Columns that another
-// program has added or renamed are as it describes them, and the catalogue gets their domains.
+// Adds to what the real table has told. Descriptions of columns that are gone are passed over. Where another program
+// has described a column since, that counts, and the catalogue gets its domain.
 void ReadClassRows(FileReader& file, std::string_view table, Catalogue* catalogue, TableInfo* info);
 // Replaces them, and what gpkg_data_columns tells other programs. Domains and history are not written here.
 void WriteClassRows(SqliteConnection& connection, std::string_view table, const TableInfo& info);

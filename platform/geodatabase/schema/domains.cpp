@@ -1,16 +1,77 @@
 #include "geodatabase/schema/domains.h"
 
+#include <cmath>
+#include <map>
+
 #include "geodatabase/schema/catalogue_sql.h"
+#include "sql/conversions.h"
 
 namespace kelvo::schema {
 namespace {
 
-void ReadCodes(FileReader& file, Domain* domain) {
+// By the texts that other programs see.
+using StoredCodes = std::map<String, Variant, std::less<>>;
+
+StoredCodes ReadCodes(FileReader& file, Domain* domain) {
+  StoredCodes stored;
   for (CachedStatement row =
-           file.Query("SELECT code, name FROM kelvo_domain_code WHERE domain = ? ORDER BY position", domain->name);
+           file.Query("SELECT code, name, CAST(code AS TEXT) FROM kelvo_domain_code WHERE domain = ? ORDER BY position",
+                      domain->name);
        row->Next();) {
     domain->codes.push_back({ValueAt(*row, 0, domain->fieldType), String(row->Text(1))});
+    stored.emplace(row->Text(2), domain->codes.back().code);
   }
+  return stored;
+}
+
+// Our ranges include their ends.
+Variant EndOfRange(const SqliteStatement& row, int column, FieldType type, int inwards) {
+  if (row.IsNull(column) || !std::isfinite(row.Number(column))) return {};
+  const bool isIncluded = row.IsNull(column + 1) || row.Integer(column + 1) != 0;
+  // No double holds all of them.
+  if (isIncluded && row.Type(column) == SqliteType::integer)
+    return FitValue(row.Integer(column), type).value_or(Variant());
+  double end = row.Number(column);
+  if (!isIncluded) end = std::nextafter(end, inwards * HUGE_VAL);
+  if (CellKindOf(type) == Cell::Int) end = inwards > 0 ? std::ceil(end) : std::floor(end);
+  return FitValue(end, type).value_or(Variant());
+}
+
+// A text may have fewer digits than the number that it was made from: codes of ours stay as `stored` has them.
+std::shared_ptr<Domain> ReadConstraint(FileReader& file, std::string_view name, FieldType type,
+                                       const StoredCodes* stored) {
+  if (file.QueryOfConstraints().empty()) return nullptr;
+  // Ours are spelled in one way, and found by the index.
+  const String query = file.QueryOfConstraints() + (stored ? "" : " COLLATE NOCASE") + " ORDER BY rowid";
+  auto domain = std::make_shared<Domain>();
+  domain->name = name;
+  domain->fieldType = type;
+  const bool isNumber = CellKindOf(type) == Cell::Int || CellKindOf(type) == Cell::Real;
+  for (CachedStatement row = file.Query(query, name); row->Next();) {
+    if (row->Text(0) == "range" && isNumber) {
+      domain->type = DomainType::Range;
+      domain->description = row->Text(2);
+      domain->low = EndOfRange(*row, 3, type, 1);
+      domain->high = EndOfRange(*row, 5, type, -1);
+    } else if (row->Text(0) == "enum" && !row->IsNull(1)) {
+      const bool isOurs = stored && stored->contains(row->Text(1));
+      const std::optional<Variant> code = isOurs ? stored->find(row->Text(1))->second : FitValue(row->Text(1), type);
+      if (code) domain->codes.push_back({*code, String(row->Text(row->IsNull(2) ? 1 : 2))});
+    }
+  }
+  return domain->type == DomainType::Range || !domain->codes.empty() ? domain : nullptr;
+}
+
+// What GeoPackage cannot tell stays as it is.
+void TakeConstraint(FileReader& file, const StoredCodes& stored, Domain* domain) {
+  const String name = ConstraintName(*domain);
+  const std::shared_ptr<Domain> told = name.empty() ? nullptr : ReadConstraint(file, name, domain->fieldType, &stored);
+  if (!told) return;
+  domain->type = told->type;
+  domain->codes = std::move(told->codes);
+  domain->low = told->low;
+  domain->high = told->high;
+  if (told->type == DomainType::Range) domain->description = told->description;
 }
 
 void WriteCodes(SqliteConnection& connection, const Domain& domain) {
@@ -42,7 +103,7 @@ void WriteConstraint(SqliteConnection& connection, const Domain& domain) {
 
 }  // namespace
 
-void ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains) {
+void ReadDomains(FileReader& file, Domains* domains) {
   for (CachedStatement row = file.Query(
            "SELECT name, type, field_type, description, split_policy, merge_policy, low, high FROM kelvo_domain");
        row->Next();) {
@@ -57,7 +118,7 @@ void ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* doma
     domain->low = ValueAt(*row, 6, domain->fieldType);
     domain->high = ValueAt(*row, 7, domain->fieldType);
     domains->emplace(domain->name, domain);
-    ReadCodes(file, domain.get());
+    TakeConstraint(file, ReadCodes(file, domain.get()), domain.get());
   }
 }
 
@@ -97,6 +158,10 @@ void DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> 
         "AND NOT EXISTS (SELECT 1 FROM gpkg_data_columns WHERE constraint_name = ?1)",
         ToLower(name));
   }
+}
+
+std::shared_ptr<Domain> ReadConstraint(FileReader& file, std::string_view name, FieldType type) {
+  return ReadConstraint(file, name, type, nullptr);
 }
 
 String ConstraintName(const Domain& domain) {

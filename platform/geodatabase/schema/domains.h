@@ -7,14 +7,17 @@
 // Domains in our catalogue, and as GeoPackage's constraints for other programs.
 namespace kelvo::schema {
 
-// Adds those that `domains` has not.
-void ReadDomains(FileReader& file, std::map<String, DomainPtr, NoCaseLess>* domains);
+// Adds those that `domains` has not, with the codes and ends that other programs have given them since.
+void ReadDomains(FileReader& file, Domains* domains);
 // Replaces one of that name.
 void WriteDomainRows(SqliteConnection& connection, const Domain& domain);
 // Before a change and after it: of the domains that were used, those go that no field uses any more.
 std::vector<String> UsedDomains(SqliteConnection& connection);
 void DeleteDomainsGivenUp(SqliteConnection& connection, std::span<const String> usedBefore);
 
+// One of GeoPackage's constraints as a domain for fields of that type. Null for one that is none: a pattern, or one
+// without rows.
+std::shared_ptr<Domain> ReadConstraint(FileReader& file, std::string_view name, FieldType type);
 // The name under which gpkg_data_columns refers to it; empty for a domain that GeoPackage cannot express.
 String ConstraintName(const Domain& domain);
 

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <set>
 
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"
@@ -64,7 +63,6 @@ void ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* inf
 }
 
 void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, TableInfo* info) {
-  std::set<int> described;
   for (CachedStatement row =
            file.Query("SELECT name, type, alias, model_name, length, precision, scale, nullable, editable, required, "
                       "geometry_type, domain, default_value FROM kelvo_field WHERE dataset = ?",
@@ -72,7 +70,6 @@ void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, 
        row->Next();) {
     const int position = FieldAt(*row, 0, *info);
     if (position < 0) continue;
-    described.insert(position);
     // The real key is the one object id, whatever column held it before another program wrote the table anew.
     const auto type = static_cast<FieldType>(row->Integer(1));
     if ((type == FieldType::OID) != (position == info->objectId)) continue;
@@ -90,16 +87,7 @@ void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, 
     field.domain = DomainAt(*row, 11, *catalogue);
     field.defaultValue = ValueAt(*row, 12, field.type);
   }
-  if (std::ssize(described) == info->fields.Count()) return;
-  Fields others = info->fields;
-  ReadDataColumns(file, table, &others, &catalogue->domains);
-  for (int position = 0; position < others.Count(); ++position) {
-    if (described.contains(position)) continue;
-    Field& field = others[position];
-    // Read anew for another kind of values, it would take the place of the catalogue's domain of that name.
-    if (field.domain && catalogue->domains.at(field.domain->name) != field.domain) field.domain = nullptr;
-    info->fields[position] = std::move(field);
-  }
+  ReadDataColumns(file, table, info, &catalogue->domains);
 }
 
 void ReadSubtypes(FileReader& file, const Catalogue& catalogue, TableInfo* info) {

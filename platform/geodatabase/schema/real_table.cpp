@@ -1,10 +1,9 @@
 #include "geodatabase/schema/real_table.h"
 
-#include <cmath>
-
 #include "base/log.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/table_layout.h"
 #include "sql/conversions.h"
 #include "sql/expression.h"
@@ -163,44 +162,32 @@ void ReadIndexes(FileReader& file, const DatasetEntry& entry, TableInfo* info) {
                 [](const Index& index) { return std::count(index.fields.begin(), index.fields.end(), -1) > 0; });
 }
 
-// Our ranges include their ends.
-Variant EndOfRange(const SqliteStatement& row, int column, FieldType type, int inwards) {
-  if (row.IsNull(column) || !std::isfinite(row.Number(column))) return {};
-  double end = row.Number(column);
-  if (!row.IsNull(column + 1) && row.Integer(column + 1) == 0) end = std::nextafter(end, inwards * HUGE_VAL);
-  if (CellKindOf(type) == Cell::Int) end = inwards > 0 ? std::ceil(end) : std::floor(end);
-  return FitValue(end, type).value_or(Variant());
+// That of a narrower field serves a wider one if it could hold all values.
+bool Serves(const Domain& known, const Domain& told) {
+  return known.type == told.type && known.codes.size() >= told.codes.size() &&
+         (told.type != DomainType::Range || (Allows(known, told.low) && Allows(known, told.high)));
 }
 
-// Null for a constraint that is no domain: a pattern, or one without rows.
-DomainPtr ReadConstraint(FileReader& file, std::string_view query, std::string_view name, FieldType type) {
-  auto domain = std::make_shared<Domain>();
-  domain->name = name;
-  domain->fieldType = type;
-  const bool isNumber = CellKindOf(type) == Cell::Int || CellKindOf(type) == Cell::Real;
-  for (CachedStatement row = file.Query(query, name); row->Next();) {
-    if (row->Text(0) == "range" && isNumber) {
-      domain->type = DomainType::Range;
-      domain->description = row->Text(2);
-      domain->low = EndOfRange(*row, 3, type, 1);
-      domain->high = EndOfRange(*row, 5, type, -1);
-    } else if (row->Text(0) == "enum" && !row->IsNull(1)) {
-      const std::optional<Variant> code = FitValue(row->Text(1), type);
-      if (code) domain->codes.push_back({*code, String(row->Text(row->IsNull(2) ? 1 : 2))});
+// GeoPackage's constraints have no type, as our domains do: one for texts and numbers becomes two domains.
+DomainPtr DomainFor(FileReader& file, std::string_view constraint, FieldType type, Domains* domains) {
+  static constexpr const char* kKinds[] = {"", "_integer", "_real", "_text", "_blob", "_date"};
+  const Cell::Kind kind = CellKindOf(type);
+  std::shared_ptr<Domain> told;
+  String name(constraint);
+  for (const char* suffix : {"", kKinds[kind]}) {
+    name += suffix;
+    const auto found = domains->find(name);
+    const DomainPtr known = found == domains->end() ? nullptr : found->second;
+    if (known && known->fieldType == type) return known;
+    if (!told) told = ReadConstraint(file, constraint, type);
+    if (known && CellKindOf(known->fieldType) == kind && (!told || Serves(*known, *told))) return known;
+    if (!told) return nullptr;
+    if (!known) {
+      told->name = name;
+      return domains->emplace(name, told).first->second;
     }
   }
-  return domain->type == DomainType::Range || !domain->codes.empty() ? domain : nullptr;
-}
-
-// Empty for a file without constraints, or with others than a GeoPackage has.
-String QueryOfConstraints(FileReader& file) {
-  constexpr char kHasRanges[] =
-      "SELECT 1 FROM pragma_table_info('gpkg_data_column_constraints') "
-      "WHERE name COLLATE NOCASE IN ('min_is_inclusive', 'minIsInclusive')";
-  if (!QueryNumber(file.Connection(), kHasRanges)) return {};
-  return SpellRangeEnds(file.Connection(),
-                        "SELECT constraint_type, value, description, min, min_is_inclusive, max, max_is_inclusive "
-                        "FROM gpkg_data_column_constraints WHERE constraint_name = ? COLLATE NOCASE ORDER BY rowid");
+  return nullptr;
 }
 
 }  // namespace
@@ -228,40 +215,22 @@ bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
   return true;
 }
 
-void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
-                     std::map<String, DomainPtr, NoCaseLess>* domains) {
+void ReadDataColumns(FileReader& file, std::string_view table, TableInfo* info, Domains* domains) {
   if (!file.HasTable("gpkg_data_columns")) return;
-  const String constraints = QueryOfConstraints(file);
-  for (CachedStatement row =
-           file.Query("SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
-                      "FROM gpkg_data_columns WHERE table_name = ? COLLATE NOCASE",
-                      table);
-       row->Next();) {
-    const int position = fields->Find(row->Text(0));
+  // Our tables stand there as we spell them, and are found by the index.
+  const String query =
+      String(
+          "SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
+          "FROM gpkg_data_columns WHERE table_name = ?") +
+      (info->registered ? "" : " COLLATE NOCASE");
+  for (CachedStatement row = file.Query(query, table); row->Next();) {
+    const int position = info->fields.Find(row->Text(0));
     if (position < 0) continue;
-    Field& field = (*fields)[position];
+    Field& field = info->fields[position];
     if (!row->Text(1).empty()) field.alias = row->Text(1);
-    if (row->IsNull(2) || constraints.empty()) continue;
+    if (row->IsNull(2) || (field.domain && EqualNoCase(field.domain->name, row->Text(2)))) continue;
 
-    const auto known = domains->find(row->Text(2));
-    if (known != domains->end() && known->second->fieldType == field.type) {
-      field.domain = known->second;
-      continue;
-    }
-    field.domain = ReadConstraint(file, constraints, row->Text(2), field.type);
-    if (!field.domain) continue;
-    // That of a narrower field serves a wider one if it could hold all values.
-    const auto serves = [&](const Domain& other) {
-      const bool isRange = other.type == DomainType::Range;
-      return CellKindOf(other.fieldType) == CellKindOf(field.type) && other.type == field.domain->type &&
-             other.codes.size() == field.domain->codes.size() &&
-             (!isRange || (Allows(other, field.domain->low) && Allows(other, field.domain->high)));
-    };
-    if (known != domains->end() && serves(*known->second)) {
-      field.domain = known->second;
-    } else {
-      domains->emplace(field.domain->name, field.domain);
-    }
+    if (DomainPtr domain = DomainFor(file, row->Text(2), field.type, domains)) field.domain = std::move(domain);
   }
 }
 

@@ -8,8 +8,7 @@ namespace kelvo::schema {
 // What SQLite and GeoPackage's own tables say of `entry->tableName`: columns, key, shape, indexes. False when there
 // is no such table, or it is a view that does not work.
 bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info);
-// Aliases and domains from gpkg_data_columns; `domains` takes those that are new to it.
-void ReadDataColumns(FileReader& file, std::string_view table, Fields* fields,
-                     std::map<String, DomainPtr, NoCaseLess>* domains);
+// Aliases and domains from gpkg_data_columns, where it has any; `domains` takes those that are new to it.
+void ReadDataColumns(FileReader& file, std::string_view table, TableInfo* info, Domains* domains);
 
 }  // namespace kelvo::schema

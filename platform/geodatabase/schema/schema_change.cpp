@@ -127,7 +127,7 @@ int32_t SchemaChange::AddClass(const TableInfo& wanted, ISpatialReference* refer
 }
 
 void SchemaChange::DescribeClass(std::string_view table, const TableInfo& plan, bool redefine) {
-  std::map<String, DomainPtr, NoCaseLess> fixed;
+  Domains fixed;
   if (!redefine) fixed = GetStore().GetCatalogue()->domains;
   for (const DomainPtr& domain : DomainsOf(plan)) {
     const auto [known, isNew] = fixed.emplace(domain->name, domain);

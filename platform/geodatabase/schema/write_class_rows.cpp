@@ -1,5 +1,3 @@
-#include <set>
-
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/contingent_values.h"
@@ -85,8 +83,6 @@ void WriteDataColumns(SqliteConnection& connection, std::string_view table, cons
       "FROM gpkg_data_column_constraints c WHERE c.constraint_name = gpkg_data_columns.constraint_name "
       "AND constraint_type = 'glob') WHERE table_name = ?",
       table);
-  // Programs show `name`, which must be unique in its table.
-  std::set<String> shownNames;
   for (const Field& field : info.fields) {
     const NullableText alias = UnlessEmpty(field.alias == field.name ? "" : field.alias);
     const NullableText constraint = UnlessEmpty(field.domain ? ConstraintName(*field.domain) : "");
@@ -94,9 +90,13 @@ void WriteDataColumns(SqliteConnection& connection, std::string_view table, cons
     connection.Execute("INSERT OR IGNORE INTO gpkg_data_columns(table_name, column_name) VALUES(?, ?)", table,
                        field.name);
     connection.Execute(
-        "UPDATE gpkg_data_columns SET name = ?, title = ?, constraint_name = coalesce(?, constraint_name) "
+        "UPDATE gpkg_data_columns SET title = ?, constraint_name = coalesce(?, constraint_name) "
         "WHERE table_name = ? AND column_name = ?",
-        alias && shownNames.insert(*alias).second ? alias : std::nullopt, alias, constraint, table, field.name);
+        alias, constraint, table, field.name);
+    // Programs show `name`, which must be unique in its table, and by older versions of GeoPackage in the file.
+    if (!alias) continue;
+    connection.Execute("UPDATE OR IGNORE gpkg_data_columns SET name = ? WHERE table_name = ? AND column_name = ?",
+                       alias, table, field.name);
   }
 }
 
