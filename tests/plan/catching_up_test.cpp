@@ -199,7 +199,8 @@ TEST(CatchingUp, WhatOtherProgramsSayOfOurColumnsCountsAndOutlivesTheNextPlan) {
       {"name": "Widths", "type": "Double", "codes": {"0.12345678901234566": "Odd"}},
       {"name": "Lanes", "type": "BigInteger", "range": [1, 9007199254740993]}],
     "tables": [{"name": "roads", "history": "archive", "fields": [
-      {"name": "surface", "type": "String", "domain": "Surface"}, {"name": "width", "type": "Double", "domain": "Widths"},
+      {"name": "surface", "type": "String", "domain": "Surface"},
+      {"name": "width", "type": "Double", "domain": "Widths"},
       {"name": "lanes", "type": "BigInteger", "domain": "Lanes"}, {"name": "owner", "type": "String"},
       {"name": "grade", "type": "Integer"}, {"name": "slope", "type": "Double"}]}]})");
   GdalScript(data.Path(), R"py(
@@ -239,6 +240,20 @@ slope: grades_real 1-9.5
   Prepare(data, R"({"tables": [{"name": "roads", "alias": "Roads"}]})");
   EXPECT_EQ(facts(), kExpected);
   EXPECT_EQ(Soundness(data), "ok");
+}
+
+TEST(CatchingUp, KeysThatOtherProgramsSpellInTheirWayRelateTheirRows) {
+  for (const char* history : {"none", "archive"}) {
+    const PlannedGeodatabase data(Format(R"({"history": "%s", "globalIds": true, "tables": [{"name": "lots"},
+        {"name": "trees", "fields": [{"name": "lot", "type": "GUID"}]}],
+      "relationships": [{"name": "lot_trees", "origin": "lots", "destination": "trees", "foreignKey": "lot"}]})",
+                                         history));
+    Insert(data.Open("lots"), {});
+    Gdal({"sqlite3", data.Path(), "INSERT INTO trees(lot) SELECT lower(trim(global_id, '{}')) FROM lots"});
+    data->Refresh();
+    data->GetMoment();
+    EXPECT_THAT(data.Sql("SELECT count(*) FROM trees JOIN lots ON lot = lots.global_id"), ElementsAre("1")) << history;
+  }
 }
 
 TEST(CatchingUp, ColumnsThatExchangeNamesTakeTheirDomainsAlong) {

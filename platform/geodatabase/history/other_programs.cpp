@@ -139,7 +139,7 @@ class ClassFollower {
 
   void TryRow(int64_t id, const Cell* before) {
     if (std::optional<RowValues> after = FindRow(*m_table, m_plan->layout, id)) {
-      MeasureAgain(*m_table, *m_plan, id, &*after);
+      MendRow(*m_table, *m_plan, id, &*after);
       FollowChange(*m_table, *m_plan, {m_table.Get(), id, m_notes.empty() ? before : nullptr, after->Cells(), true});
     } else if (before) {
       FollowDelete(id, before);

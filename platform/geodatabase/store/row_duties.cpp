@@ -73,16 +73,9 @@ void FollowChange(ITable& table, const WritePlan& plan, const RowChange& change)
   if (!plan.entry->controllers.empty()) Observe(table, change);
 }
 
-void MeasureAgain(ITable& table, const WritePlan& plan, int64_t id, RowValues* row) {
+void MendRow(ITable& table, const WritePlan& plan, int64_t id, RowValues* row) {
   const TableInfo& info = plan.Info();
-  if (info.shape < 0 || (info.length < 0 && info.area < 0)) return;
-  RowEdit measured(plan.entry);
-  measured.cells[info.shape] = (*row)[info.shape];
-  MeasureShape(table, plan, &measured);
-  for (const int field : {info.length, info.area}) {
-    if (field < 0) continue;
-    const Cell &now = measured.cells[field], &stored = (*row)[field];
-    if (now.kind == stored.kind && (now.IsNull() || now.r == stored.r)) continue;
+  const auto put = [&](int field, const Cell& now) {
     const String sql = Format("UPDATE %s SET %s = ? WHERE %s = ?", plan.source.target,
                               QuoteName(info.fields[field].name), plan.idColumn);
     CachedStatement statement = table.GetStore().Prepare(sql);
@@ -90,6 +83,22 @@ void MeasureAgain(ITable& table, const WritePlan& plan, int64_t id, RowValues* r
     BindCell(*statement, 2, Cell::OfInt(id));
     statement->Run();
     row->Put(field, now);
+  };
+  for (int field = 0; field < info.fields.Count(); ++field) {
+    const Cell& stored = (*row)[field];
+    if (info.fields[field].type != FieldType::GUID || stored.kind != Cell::Text) continue;
+    const std::optional<Guid> key = GuidOf(Trim(stored.View()));
+    const String text = key ? GuidText(*key) : "";
+    if (key && text != stored.View()) put(field, Cell::OfText(text));
+  }
+  if (info.shape < 0 || (info.length < 0 && info.area < 0)) return;
+  RowEdit measured(plan.entry);
+  measured.cells[info.shape] = (*row)[info.shape];
+  MeasureShape(table, plan, &measured);
+  for (const int field : {info.length, info.area}) {
+    if (field < 0) continue;
+    const Cell &now = measured.cells[field], &stored = (*row)[field];
+    if (now.kind != stored.kind || (!now.IsNull() && now.r != stored.r)) put(field, now);
   }
 }
 

@@ -18,7 +18,8 @@ void CompleteRow(ITable& table, const WritePlan& plan, RowEdit* row, const Cell*
 // rows that go with a deleted one are AddDependentRows' (dependent_rows.h).
 void FollowChange(ITable& table, const WritePlan& plan, const RowChange& change);
 
-// For a row that was written without CompleteRow: corrects the measures of its shape, in the table and in `row`.
-void MeasureAgain(ITable& table, const WritePlan& plan, int64_t id, RowValues* row);
+// For a row that was written without CompleteRow: corrects the measures of its shape and the form of its GUIDs, by
+// which it may be related, in the table and in `row`.
+void MendRow(ITable& table, const WritePlan& plan, int64_t id, RowValues* row);
 
 }  // namespace kelvo
