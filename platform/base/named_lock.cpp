@@ -1,9 +1,11 @@
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <tuple>
 
 #include "base/hash.h"
 #include "base/process.h"
@@ -45,6 +47,10 @@ FileHandle TryLock(const path& name) {
   for (;;) {
     FileHandle file(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!file) Fail(FileFailure(errno, name.native()));
+    // What a killed process of root's leaves behind must not keep the owner of the folder out.
+    struct stat folder;
+    if (geteuid() == 0 && stat(name.parent_path().c_str(), &folder) == 0 && folder.st_uid != 0)
+      std::ignore = fchown(file.Get(), folder.st_uid, folder.st_gid);
     if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0) {
       if (errno == EWOULDBLOCK) return FileHandle(-1);
       Fail(FileFailure(errno, name.native()));

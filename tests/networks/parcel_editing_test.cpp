@@ -223,6 +223,17 @@ TEST(ParcelEditing, AFlatOnTheLinesOfAnotherFloorComesBackWhole) {
   EXPECT_NEAR(Area(land.ShapeOf(flat)), 400, 0.1);
 }
 
+TEST(ParcelEditing, ALineThatWasTakenAwayStaysAwayWhenItsParcelShrinks) {
+  Cadastre land;
+  const ParcelReference parcel = land.Survey("tax", Corners(0, 0, 20, 10));
+  Delete(land.Open("tax_lines"), 2);
+  for (const Variant& side : {Line({{20, 0}, {25, 0}}), Line({{25, 0}, {25, 10}}), Line({{25, 10}, {20, 10}})})
+    land.Add("tax_lines", side);
+  land.Edit(ShrinkToSeed, {parcel});
+  land.Edit(ReconstructFromSeeds, Envelope{-1, -1, 99, 99});
+  EXPECT_NEAR(Area(land.ShapeOf(parcel)), 250, 0.1);
+}
+
 TEST(ParcelEditing, HeightsComeFromTheLinesAndFromTheNearestSide) {
   Cadastre land(kHillside);
   const auto heights = [&](const char* table) {

@@ -88,8 +88,10 @@ void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
   SqliteStatement trigger(connection, "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ? || '_insert'",
                           history->images);
   if (!trigger.Next()) return;
-  const std::vector<String> images = WordsAfter(trigger.Text(0), "h_deleted, fid ");
-  const std::vector<String> filledFrom = WordsAfter(trigger.Text(0), history->Sql("0, r.$key "));
+  // Older files have the table's name before each column.
+  const String sql = Replace(trigger.Text(0), ", r.\"", ", \"");
+  const std::vector<String> images = WordsAfter(sql, "h_deleted, fid ");
+  const std::vector<String> filledFrom = WordsAfter(sql, history->Sql("0, r.$key "));
   // Those of older files are written in another way.
   if (images.size() != filledFrom.size()) return;
   for (HistoryColumn& column : history->columns) {

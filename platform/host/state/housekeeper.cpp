@@ -40,6 +40,11 @@ void SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConnect
   const std::vector<path> entries = ListFolder(folder);
   for (const path& entry : entries) {
     const bool isOld = IsOlder(entry, limit) && !IsResultOfJob(database, entry);
+    if (folder.filename() == kWorkFolder && entry.extension() == ".lock") {
+      // It goes when it is let go of, unless a job holds it.
+      if (isOld) NamedLock().Take(entry.native(), 0);
+      continue;
+    }
     if (std::filesystem::is_directory(std::filesystem::symlink_status(entry))) {
       if (entry.filename() == kDurableFolder || (keptLevels <= 0 && !isOld)) continue;
       SweepFolder(entry, keptLevels - 1, limit, database);

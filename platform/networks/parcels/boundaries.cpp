@@ -180,6 +180,12 @@ Linework LineSet::OnFloor(const Shape& shape, int64_t floor) const {
 
 std::vector<Shape> LineSet::Gaps(const Shape& shape, int64_t floor) const { return OnFloor(shape, floor).Gaps(shape); }
 
+bool LineSet::Close(const Shape& shape) const {
+  Linework along(TolerancesOf(shape.reference).xy);
+  for (const Feature* line : Along(shape)) along.Add(line->shape);
+  return along.Gaps(shape).empty();
+}
+
 std::vector<Shape> LineSet::SidesLeftToOtherFloors(const Feature& parcel) const {
   return OnFloor(parcel.shape, FloorOf(parcel)).Uncovered(parcel.shape);
 }

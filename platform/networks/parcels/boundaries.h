@@ -21,6 +21,8 @@ class LineSet {
   Features Along(const Features& parcels) const;
   // Where none of that floor runs along the shape. One that merely touches it may go with other parcels.
   std::vector<Shape> Gaps(const Shape& shape, int64_t floor) const;
+  // Whether some run along all of the shape, of whichever floors.
+  bool Close(const Shape& shape) const;
   // The sides of the parcel that have no line of its own floor.
   std::vector<Shape> SidesLeftToOtherFloors(const Feature& parcel) const;
   // Whether some of the line runs along others of its floor.

@@ -46,11 +46,7 @@ bool CompleteParcels(const Ledger& ledger) {
     const LineSet lines = LinesAround(ledger, *polygons, parcels);
     EnsurePoints(ledger, EndsOf(lines.Along(parcels)), kNullGuid);
     Features open = parcels;
-    std::erase_if(open, [&](const Feature& parcel) {
-      Linework along(ledger.Tolerance());
-      for (const Feature* line : lines.Along(parcel.shape)) along.Add(line->shape);
-      return along.Gaps(parcel.shape).empty();
-    });
+    std::erase_if(open, [&](const Feature& parcel) { return lines.Close(parcel.shape); });
     EnsureLines(ledger, *polygons, open, {}, kNullGuid);
     for (const Feature& parcel : parcels) {
       if (parcel.Number(kCalculatedArea)) continue;

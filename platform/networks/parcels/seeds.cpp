@@ -83,7 +83,11 @@ Shape SeedIn(const Shape& polygon) { return SeedIn(polygon, PartsOf(polygon)); }
 void ShrinkToSeed(const Ledger& ledger, const Parcels& features) {
   for (auto& [polygons, parcels] : ByClass(ledger.FindParcels(features))) {
     // Between lines of other floors alone, a seed may find a smaller loop than its parcel was.
-    EnsureLines(ledger, *polygons, parcels, LinesOf(ledger, parcels), kNullGuid);
+    // A side without any line was laid open by somebody, and stays so.
+    const LineSet lines = LinesAround(ledger, *polygons, parcels);
+    Features closed = parcels;
+    std::erase_if(closed, [&](const Feature& parcel) { return !lines.Close(parcel.shape); });
+    if (!closed.empty()) EnsureLines(ledger, *polygons, closed, LinesOf(ledger, closed), kNullGuid);
     const Features around = ledger.Around(polygons, BoxesOf(parcels), IsParcel);
     BoxIndex index;
     for (const Feature& neighbour : around) index.Add(neighbour.shape.Bounds());
