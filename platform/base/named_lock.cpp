@@ -45,11 +45,13 @@ bool IsNamed(int file, const path& name) {
 // Nothing when somebody else holds it.
 FileHandle TryLock(const path& name) {
   for (;;) {
-    FileHandle file(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    FileHandle file(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     if (!file) Fail(FileFailure(errno, name.native()));
     // What a killed process of root's leaves behind must not keep the owner of the folder out.
-    struct stat folder;
-    if (geteuid() == 0 && stat(name.parent_path().c_str(), &folder) == 0 && folder.st_uid != 0)
+    // But a second name may be a link to any file.
+    struct stat folder, own;
+    if (geteuid() == 0 && stat(name.parent_path().c_str(), &folder) == 0 && folder.st_uid != 0 &&
+        fstat(file.Get(), &own) == 0 && own.st_nlink == 1)
       std::ignore = fchown(file.Get(), folder.st_uid, folder.st_gid);
     if (flock(file.Get(), LOCK_EX | LOCK_NB) != 0) {
       if (errno == EWOULDBLOCK) return FileHandle(-1);

@@ -93,9 +93,10 @@ void RenameField(SqliteConnection& connection, const ClassHistory& history, std:
   }
   // Unless that program has done so: then the row under the former name is another column's.
   connection.Execute(R"(
-      UPDATE OR IGNORE gpkg_data_columns SET column_name = ?2 WHERE column_name = ?1 AND table_name = ?3 AND EXISTS (
-        SELECT 1 FROM kelvo_field f WHERE f.dataset = ?4 AND f.name = ?2 AND f.alias = coalesce(title, f.alias)
-          AND coalesce(f.domain, '') = coalesce(constraint_name, '') COLLATE NOCASE))",
+      UPDATE OR IGNORE gpkg_data_columns SET column_name = ?2 WHERE column_name = ?1 AND table_name = ?3 AND (
+        ?1 COLLATE NOCASE NOT IN (SELECT name FROM pragma_table_info(?3)) OR EXISTS (
+          SELECT 1 FROM kelvo_field f WHERE f.dataset = ?4 AND f.name = ?2 AND f.alias = coalesce(title, f.alias)
+            AND coalesce(f.domain, '') = coalesce(constraint_name, '') COLLATE NOCASE)))",
                      before, after, history.tableName, history.id);
   std::vector<std::pair<int64_t, String>> rules;
   for (SqliteStatement all(connection, "SELECT id, expression FROM kelvo_rule WHERE dataset = ?", history.id);

@@ -91,7 +91,7 @@ void FindRenamedColumns(SqliteConnection& connection, ClassHistory* history) {
   // Older files have the table's name before each column.
   const String sql = Replace(trigger.Text(0), ", r.\"", ", \"");
   const std::vector<String> images = WordsAfter(sql, "h_deleted, fid ");
-  const std::vector<String> filledFrom = WordsAfter(sql, history->Sql("0, r.$key "));
+  const std::vector<String> filledFrom = WordsAfter(sql, history->Sql("0, $key "));
   // Those of older files are written in another way.
   if (images.size() != filledFrom.size()) return;
   for (HistoryColumn& column : history->columns) {

@@ -218,16 +218,17 @@ bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
 void ReadDataColumns(FileReader& file, std::string_view table, TableInfo* info, Domains* domains) {
   if (!file.HasTable("gpkg_data_columns")) return;
   // Our tables stand there as we spell them, and are found by the index.
-  const String query =
-      String(
-          "SELECT column_name, coalesce(nullif(nullif(name, column_name), ''), title), constraint_name "
-          "FROM gpkg_data_columns WHERE table_name = ?") +
-      (info->registered ? "" : " COLLATE NOCASE");
+  const String query = String(
+                           "SELECT column_name, nullif(name, column_name), constraint_name, title "
+                           "FROM gpkg_data_columns WHERE table_name = ?") +
+                       (info->registered ? "" : " COLLATE NOCASE");
   for (CachedStatement row = file.Query(query, table); row->Next();) {
     const int position = info->fields.Find(row->Text(0));
     if (position < 0) continue;
     Field& field = info->fields[position];
-    if (!row->Text(1).empty()) field.alias = row->Text(1);
+    // We write the alias into both: the one that differs is another program's.
+    const bool isByName = !row->Text(1).empty() && row->Text(1) != field.alias;
+    if (const std::string_view alias = row->Text(isByName ? 1 : 3); !alias.empty()) field.alias = alias;
     if (row->IsNull(2) || (field.domain && EqualNoCase(field.domain->name, row->Text(2)))) continue;
 
     if (DomainPtr domain = DomainFor(file, row->Text(2), field.type, domains)) field.domain = std::move(domain);

@@ -34,6 +34,15 @@ bool IsResultOfJob(SqliteConnection* database, const path& file) {
                                  PercentEncode(name)) != 0;
 }
 
+// It goes when it is let go of, unless somebody holds it.
+void SweepLock(const path& file) {
+  try {
+    NamedLock().Take(file.native(), 0);
+  } catch (const HResultError&) {
+    // Another user's must not keep the rest from being swept.
+  }
+}
+
 // Folders stay as far as services may be named after them.
 void SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConnection* database) {
   if (!std::filesystem::is_directory(folder)) return;
@@ -41,8 +50,7 @@ void SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConnect
   for (const path& entry : entries) {
     const bool isOld = IsOlder(entry, limit) && !IsResultOfJob(database, entry);
     if (folder.filename() == kWorkFolder && entry.extension() == ".lock") {
-      // It goes when it is let go of, unless a job holds it.
-      if (isOld) NamedLock().Take(entry.native(), 0);
+      if (isOld) SweepLock(entry);
       continue;
     }
     if (std::filesystem::is_directory(std::filesystem::symlink_status(entry))) {
@@ -66,7 +74,7 @@ void SweepRows(SqliteConnection& database, Moment now) {
 void SweepLocks(const path& folder, Moment limit) {
   if (!std::filesystem::is_directory(folder)) return;
   for (const path& file : ListFolder(folder)) {
-    if (IsOlder(file, limit)) NamedLock().Take(file.native(), 0);
+    if (IsOlder(file, limit)) SweepLock(file);
   }
 }
 
