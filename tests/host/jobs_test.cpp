@@ -125,7 +125,11 @@ TEST_F(JobsTest, AStateFolderThatWasDeletedIsMadeAnew) {
   const String lost = Submit({"Probe", "run"});
   // A worker of the old folder gives way, since it keeps none of the new one's out.
   const auto worker = std::async(std::launch::async, [&] { Work(60'000); });
-  ASSERT_TRUE(Eventually([&] { return Job(lost).status == JobStatus::Succeeded; }));
+  // Looked up without a request, whose handler the job's thread would see too.
+  ASSERT_TRUE(Eventually([&] {
+    return QueryNumber(OpenHostDatabase(HostDatabaseFile(configuration)), "SELECT state FROM job") ==
+           static_cast<int64_t>(JobStatus::Succeeded);
+  }));
   std::filesystem::rename(configuration.state, folder.Path() / "gone");
   EXPECT_EQ(worker.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   EXPECT_FALSE(Find(lost));
