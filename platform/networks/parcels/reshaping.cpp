@@ -117,6 +117,21 @@ Shape ClipperOf(const Ledger& ledger, const Features& clippers, const std::optio
   return shapes.size() == 1 ? *shapes.front() : Gather(PiecesOfUnion(shapes));
 }
 
+// What comes from another type has sides of its own, and may lie on its new neighbours by a hair's breadth.
+void TrimStrips(const Ledger& ledger, const FabricClass& target, Features* parcels) {
+  for (Feature& parcel : *parcels) {
+    if (parcel.of == &target) continue;
+    const Features neighbours = ledger.Around(&target, {parcel.shape.Bounds()}, IsParcel);
+    std::vector<const Shape*> beneath;
+    for (const Feature& neighbour : neighbours) {
+      if (IsAmong(neighbour, *parcels) || FloorOf(neighbour) != FloorOf(parcel)) continue;
+      const Shapes common = PiecesInside(parcel.shape, neighbour.shape);
+      if (!common.empty() && std::ranges::all_of(common, IsStrip)) beneath.push_back(&neighbour.shape);
+    }
+    if (!beneath.empty()) parcel.shape = WithHeights(Gather(PiecesOutside(parcel.shape, beneath)), parcel.shape);
+  }
+}
+
 const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) {
   const Feature* found = nullptr;
   double longest = 0;
@@ -134,14 +149,16 @@ const Feature& LongestNeighbour(const Feature& parcel, const Features& targets) 
 
 void Merge(const Ledger& ledger, const Merger& how) {
   ledger.CheckRecord(how.record, false);
-  const Features parents = ledger.FindParcels(how.parents);
+  Features parents = ledger.FindParcels(how.parents);
   if (parents.size() < 2) FailRequest(E_INVALIDARG, "A merge needs two parcels or more.");
   const auto heir = how.into == kNullGuid ? std::ranges::max_element(
                                                 parents, {}, [](const Feature& parent) { return Area(parent.shape); })
                                           : std::ranges::find(parents, how.into, &Feature::GlobalId);
   if (heir == parents.end()) FailRequest(E_NOT_FOUND, "%s is none of the parcels to merge.", how.into);
 
-  const Feature merged = Draft(ledger.ParcelsNamed(how.targetClass), Unite(parents), how.record, {&*heir});
+  const FabricClass& target = ledger.ParcelsNamed(how.targetClass);
+  TrimStrips(ledger, target, &parents);
+  const Feature merged = Draft(target, Unite(parents), how.record, {&*heir});
   std::vector<AreaShare> shares;
   std::vector<Gain> gains;
   for (const Feature& parent : parents) {
