@@ -71,6 +71,8 @@ std::vector<Vertex> Crossings(const Shape& a, const Shape& b);
 std::vector<Vertex> EndsOf(const Shape& line);
 // The stretch between two distances from its start.
 Shape StretchOf(const Shape& line, double from, double to);
+// An arc bulges: its extent counts.
+Envelope BoxOf(const Segment& segment);
 // A polyline for each straight piece or arc.
 std::vector<Shape> SegmentsOf(const Shape& line);
 // In x and y.

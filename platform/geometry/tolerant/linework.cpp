@@ -28,19 +28,6 @@ struct Piece {
 };
 using Run = std::span<Piece>;
 
-Envelope BoxOf(const Segment& segment) {
-  Envelope box;
-  if (segment.kind == kArcSegment) {
-    Shape arc{.type = GeometryType::Polyline};
-    arc.AddVertex(segment.from);
-    geo::AddSegment(segment, &arc);
-    return arc.Bounds();
-  }
-  box.Include(segment.from.x, segment.from.y);
-  box.Include(segment.to.x, segment.to.y);
-  return box;
-}
-
 Shape EmptyLine(const Shape& like) {
   Shape line = like.EmptyCopy();
   line.type = GeometryType::Polyline;
@@ -145,6 +132,19 @@ Linework LineworkOf(const Shape& shape) {
 }
 
 }  // namespace
+
+Envelope BoxOf(const Segment& segment) {
+  Envelope box;
+  if (segment.kind == kArcSegment) {
+    Shape arc{.type = GeometryType::Polyline};
+    arc.AddVertex(segment.from);
+    geo::AddSegment(segment, &arc);
+    return arc.Bounds();
+  }
+  box.Include(segment.from.x, segment.from.y);
+  box.Include(segment.to.x, segment.to.y);
+  return box;
+}
 
 void Linework::Add(const Shape& shape) {
   const auto owner = static_cast<uint32_t>(m_lengths.size());

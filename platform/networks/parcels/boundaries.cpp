@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <set>
 
 #include "base/deadline.h"
@@ -170,21 +169,17 @@ std::vector<const Feature*> LineSet::Along(const Shape& shape) const {
   return along;
 }
 
-Linework LineSet::OnFloor(const Shape& shape, int64_t floor) const {
+Linework LineSet::OnFloor(const Shape& shape, std::optional<int64_t> floor) const {
   Linework along(TolerancesOf(shape.reference).xy);
   for (const Feature* line : Along(shape)) {
-    if (FloorOf(*line) == floor) along.Add(line->shape);
+    if (!floor || FloorOf(*line) == floor) along.Add(line->shape);
   }
   return along;
 }
 
 std::vector<Shape> LineSet::Gaps(const Shape& shape, int64_t floor) const { return OnFloor(shape, floor).Gaps(shape); }
 
-bool LineSet::Close(const Shape& shape) const {
-  Linework along(TolerancesOf(shape.reference).xy);
-  for (const Feature* line : Along(shape)) along.Add(line->shape);
-  return along.Gaps(shape).empty();
-}
+bool LineSet::Close(const Shape& shape) const { return OnFloor(shape, std::nullopt).Gaps(shape).empty(); }
 
 std::vector<Shape> LineSet::SidesLeftToOtherFloors(const Feature& parcel) const {
   return OnFloor(parcel.shape, FloorOf(parcel)).Uncovered(parcel.shape);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "geometry/linework.h"
 #include "networks/parcels/ledger.h"
 
@@ -29,8 +31,8 @@ class LineSet {
   bool Touches(const Feature& line) const;
 
  private:
-  // Those of that floor that run along the shape.
-  Linework OnFloor(const Shape& shape, int64_t floor) const;
+  // Those of that floor, or of all, that run along the shape.
+  Linework OnFloor(const Shape& shape, std::optional<int64_t> floor) const;
 
   Features m_lines;
   Linework m_linework;

@@ -21,13 +21,6 @@ constexpr double kTolerancesOfLongestWedge = 1000;
 
 Place PlaceOf(const Vertex& vertex) { return {vertex.x, vertex.y}; }
 
-Envelope BoxOf(const Segment& straight) {
-  Envelope box;
-  box.Include(straight.from.x, straight.from.y);
-  box.Include(straight.to.x, straight.to.y);
-  return box;
-}
-
 // The fractions of a way between which it lies in that range.
 std::pair<double, double> FractionsWithin(double from, double to, double low, double high) {
   if (from == to) return from >= low && from <= high ? std::pair(0.0, 1.0) : std::pair(1.0, 0.0);

@@ -85,9 +85,11 @@ void ShrinkToSeed(const Ledger& ledger, const Parcels& features) {
     // Between lines of other floors alone, a seed may find a smaller loop than its parcel was.
     // A side without any line was laid open by somebody, and stays so.
     const LineSet lines = LinesAround(ledger, *polygons, parcels);
-    Features closed = parcels;
-    std::erase_if(closed, [&](const Feature& parcel) { return !lines.Close(parcel.shape); });
-    if (!closed.empty()) EnsureLines(ledger, *polygons, closed, LinesOf(ledger, closed), kNullGuid);
+    Features sharing = parcels;
+    std::erase_if(sharing, [&](const Feature& parcel) {
+      return lines.Gaps(parcel.shape, FloorOf(parcel)).empty() || !lines.Close(parcel.shape);
+    });
+    if (!sharing.empty()) EnsureLines(ledger, *polygons, sharing, lines.Along(sharing), kNullGuid);
     const Features around = ledger.Around(polygons, BoxesOf(parcels), IsParcel);
     BoxIndex index;
     for (const Feature& neighbour : around) index.Add(neighbour.shape.Bounds());
