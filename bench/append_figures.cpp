@@ -165,7 +165,7 @@ Reading MemoryOfMillion(benchmark::State& rounds) {
 
 constexpr double kThird = 0.334;
 
-const Figures kFigures = {
+const Figures kAppendFigures = {
     {"append/csv", Bound::atLeast, kThird, "speed", FromCsv, 10},
     {"append/gpkg", Bound::atLeast, kThird, "speed", FromGeoPackage, 10},
     {"append/million-csv", Bound::atLeast, kThird, "speed", SpeedOfMillion<&Millions::csv>, 1},

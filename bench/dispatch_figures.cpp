@@ -45,7 +45,7 @@ Reading Overhead(benchmark::State& rounds) {
   return {Median(times) / kOfRound * 1e6, "route, parameters and headers of a small query"};
 }
 
-const Figures kFigures = {{"dispatch/overhead", Bound::atMost, 20, "us", Overhead}};
+const Figures kDispatchFigures = {{"dispatch/overhead", Bound::atMost, 20, "us", Overhead}};
 
 }  // namespace
 }  // namespace kelvo::bench

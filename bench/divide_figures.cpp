@@ -83,7 +83,7 @@ Reading DivideInALargeFabric(benchmark::State& rounds) {
           Format("%s among 100,000 parcels, %s among 100", TimeText(race.service), TimeText(race.bare))};
 }
 
-const Figures kFigures = {
+const Figures kDivideFigures = {
     {"fabric/divide", Bound::atMost, 1.5, "times", DivideInALargeFabric},
 };
 

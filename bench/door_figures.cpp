@@ -41,7 +41,7 @@ Reading WindowsOverHttp(benchmark::State& rounds, int clients, bool takesGzip) {
   return {race.service / race.bare, Format("%.0f windows in a second, bare %.0f", 1 / race.service, 1 / race.bare)};
 }
 
-const Figures kFigures = {
+const Figures kDoorFigures = {
     {"door/window", Bound::atMost, 2, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 1, false); }},
     {"door/16-clients", Bound::atMost, 2, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 16, false); }},
     {"door/16-clients-gzip", Bound::atMost, 2, "times", [](auto& rounds) { return WindowsOverHttp(rounds, 16, true); }},

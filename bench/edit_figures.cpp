@@ -73,7 +73,7 @@ Reading MemoryOfEditsOverHttp(benchmark::State& rounds) {
   return {watch.Growth() / size, Format("of the request's %.0f MB", size / kMegabyte)};
 }
 
-const Figures kFigures = {
+const Figures kEditFigures = {
     {"edit/adds", Bound::atMost, 3, "times", Adds},
     {"edit/memory", Bound::atMost, 60, "MB", MemoryOfEdits, 1},
     {"edit/memory-http", Bound::atMost, 2.5, "times", MemoryOfEditsOverHttp, 1},

@@ -69,12 +69,12 @@ Reading Memory(benchmark::State& rounds) {
   return reading;
 }
 
-const Figures kFigures{{"export/million-csv", Bound::atMost, 1, "times", AgainstOgr2ogr<kCsv>, 1},
-                       {"export/million-excel", Bound::atMost, 1, "times", AgainstOgr2ogr<kExcel>, 1},
-                       {"export/million-geojson", Bound::atMost, 1, "times", AgainstOgr2ogr<kGeoJson>, 1},
-                       {"export/million-kml", Bound::atMost, 1, "times", AgainstOgr2ogr<kKml>, 1},
-                       {"export/million-shapefile", Bound::atMost, 1, "times", AgainstOgr2ogr<kShapefile>, 1},
-                       {"export/million-memory", Bound::atMost, 64, "MB", Memory, 1}};
+const Figures kExportFigures{{"export/million-csv", Bound::atMost, 1, "times", AgainstOgr2ogr<kCsv>, 1},
+                             {"export/million-excel", Bound::atMost, 1, "times", AgainstOgr2ogr<kExcel>, 1},
+                             {"export/million-geojson", Bound::atMost, 1, "times", AgainstOgr2ogr<kGeoJson>, 1},
+                             {"export/million-kml", Bound::atMost, 1, "times", AgainstOgr2ogr<kKml>, 1},
+                             {"export/million-shapefile", Bound::atMost, 1, "times", AgainstOgr2ogr<kShapefile>, 1},
+                             {"export/million-memory", Bound::atMost, 64, "MB", Memory, 1}};
 
 }  // namespace
 }  // namespace kelvo::bench

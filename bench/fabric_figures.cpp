@@ -101,7 +101,7 @@ Reading GrowthOfAdjusting(benchmark::State& rounds) {
       rounds, [&] { return many.Adjust(); }, [&] { return few.Adjust(); }));
 }
 
-const Figures kFigures = {
+const Figures kFabricFigures = {
     {"fabric/build", Bound::atMost, 20, "times", GrowthOfBuilding, 3},
     {"fabric/adjust", Bound::atMost, 20, "times", GrowthOfAdjusting, 3},
 };

@@ -187,7 +187,7 @@ Reading WordInAWindow(benchmark::State& rounds) {
       rounds, [&] { return large.Search(); }, [&] { return small.Search(); });
 }
 
-const Figures kFigures = {
+const Figures kGrowthFigures = {
     {"growth/related-page", Bound::atMost, 1.5, "times", RelatedPage},
     {"growth/prepare-tables", Bound::atMost, 15, "times", PrepareManyTables, 3},
     {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},

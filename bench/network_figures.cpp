@@ -12,13 +12,13 @@ namespace {
 
 using namespace test;
 
-constexpr int kRows = 10'000;
+constexpr int kNetworkRows = 10'000;
 
 String IdOf(int number) { return Format("{00000000-0000-0000-0000-%012d}", number); }
 
-String AddsOf(const std::function<String(int row)>& row) {
+String AddsOfRows(const std::function<String(int row)>& row) {
   std::vector<String> rows;
-  for (int i = 0; i < kRows; ++i) rows.push_back(row(i));
+  for (int i = 0; i < kNetworkRows; ++i) rows.push_back(row(i));
   return Format(R"({"adds": [%s]})", Join(rows, ","));
 }
 
@@ -29,7 +29,7 @@ Reading RaceOfLayers(benchmark::State& rounds, const TestGeodatabase& data, int 
   const auto addTo = [&](int layer) {
     Answer answer;
     const double time = ProcessorTime([&] { answer = service.Ask(Format("layers/%d", layer), "applyEdits", input); });
-    Require(Occurrences(answer.body, R"("success":true)") == kRows, answer.body.substr(0, 300));
+    Require(Occurrences(answer.body, R"("success":true)") == kNetworkRows, answer.body.substr(0, 300));
     return time;
   };
   return RunInTurn(
@@ -49,9 +49,9 @@ Reading Associations(benchmark::State& rounds) {
   const auto valves = data.Open("valves");
   EditGuard guard(data.Get());
   guard.Start();
-  for (int i = 0; i <= kRows; ++i) Insert(valves, {{"global_id", IdOf(i + 1)}});
+  for (int i = 0; i <= kNetworkRows; ++i) Insert(valves, {{"global_id", IdOf(i + 1)}});
   guard.Commit();
-  return RaceOfLayers(rounds, data, 500001, 0, AddsOf([](int i) {
+  return RaceOfLayers(rounds, data, 500001, 0, AddsOfRows([](int i) {
                         return Format(
                             R"({"attributes": {"ASSOCIATIONTYPE": 1, "FROMNETWORKSOURCEID": 1, "FROMGLOBALID": "%s",
         "FROMTERMINALID": 2, "TONETWORKSOURCEID": 1, "TOGLOBALID": "%s"}})",
@@ -65,7 +65,7 @@ Reading AddsToTopology(benchmark::State& rounds) {
       Format(R"({"history": "branches", "tables": [{"name": "plain", %s}, {"name": "lots", %s}],
     "topologies": [{"name": "land", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})",
              kLots, kLots));
-  return RaceOfLayers(rounds, data, 1, 0, AddsOf([](int i) {
+  return RaceOfLayers(rounds, data, 1, 0, AddsOfRows([](int i) {
                         const int x = i % 100 * 10, y = i / 100 * 10;
                         return Format(R"({"attributes": {"owner": "Owner %d"},
         "geometry": {"type": "Polygon", "coordinates": [[[%d,%d],[%d,%d],[%d,%d],[%d,%d],[%d,%d]]]}})",
@@ -73,7 +73,7 @@ Reading AddsToTopology(benchmark::State& rounds) {
                       }));
 }
 
-const Figures kFigures = {
+const Figures kNetworkFigures = {
     {"networks/associations", Bound::atMost, 3, "times", Associations, 5},
     {"networks/topology-adds", Bound::atMost, 2, "times", AddsToTopology, 5},
 };

@@ -46,7 +46,7 @@ Reading PrepareMillion(benchmark::State& rounds) {
       .Ratio();
 }
 
-const Figures kFigures{{"prepare/million-history", Bound::atMost, 3, "times", PrepareMillion, 3}};
+const Figures kPrepareFigures{{"prepare/million-history", Bound::atMost, 3, "times", PrepareMillion, 3}};
 
 }  // namespace
 }  // namespace kelvo::bench

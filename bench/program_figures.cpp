@@ -113,7 +113,7 @@ Reading MemoryOfAnswer(benchmark::State& rounds, const char* format) {
   return {watch.Growth() / size, Format("of the answer's %.0f MB", size / kMegabyte)};
 }
 
-const Figures kFigures = {
+const Figures kProgramFigures = {
     {"program/start-sample", Bound::atMost, 300, "ms", StartOnSample},
     {"program/start-million", Bound::atMost, 300, "ms", StartOnMillion},
     {"program/64-clients", Bound::atMost, 0, "lost", LostRequests},

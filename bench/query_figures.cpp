@@ -10,11 +10,11 @@
 namespace kelvo::bench {
 namespace {
 
-constexpr int kRows = 100'000;
+constexpr int kQueryRows = 100'000;
 constexpr char kEverything[] = R"({"where": "1=1", "outFields": "*"})";
 
 const SiteFile& Points() {
-  static const SiteFile file(kRows, {.fillsSpatialIndex = false});
+  static const SiteFile file(kQueryRows, {.fillsSpatialIndex = false});
   return file;
 }
 
@@ -58,7 +58,7 @@ Reading PointsAsPbf(benchmark::State& rounds) {
 }
 
 Reading ProjectedPolygons(benchmark::State& rounds) {
-  const SiteFile file(kRows, {.shapes = bare::Shapes::polygons, .fillsSpatialIndex = false});
+  const SiteFile file(kQueryRows, {.shapes = bare::Shapes::polygons, .fillsSpatialIndex = false});
   const HostedService service(file.Map());
   bare::Reader reader(file.Path());
   const auto ask = [&] { return service.Ask("query", R"({"where": "1=1", "outFields": "*", "outSR": 4326})"); };
@@ -135,7 +135,7 @@ Reading EightWorkers(benchmark::State& rounds) {
   return {race.service, Format("8 bare threads reach %.2f times one", race.bare)};
 }
 
-const Figures kFigures = {
+const Figures kQueryFigures = {
     {"query/points-json", Bound::atMost, 1.5, "times", PointsAsJson, 25},
     {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf, 41},
     {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},

@@ -175,7 +175,7 @@ Reading Upload(benchmark::State& rounds) {
   return RunInTurn(rounds, upload, applyEdits).Ratio();
 }
 
-const Figures kFigures = {
+const Figures kSyncFigures = {
     {"replica/copy", Bound::atMost, 4, "times", Copy, 3},
     {"replica/memory", Bound::atMost, 80, "MB", MemoryOfCopy, 1},
     {"replica/edits-meanwhile", Bound::atMost, 2, "times", EditsDuringCopy, 3},

@@ -106,14 +106,14 @@ Reading AgainstGeos(benchmark::State& rounds) {
       .Ratio();
 }
 
-Reading Growth(const Race& race) {
+Reading GrowthOfChecking(const Race& race) {
   return {race.service / race.bare,
           Format("%s for 100,000 parcels, %s for 10,000", TimeText(race.service), TimeText(race.bare))};
 }
 
 Reading GrowthOfAll(benchmark::State& rounds) {
   Town many(kMany, kOverlapsAndGaps), few(kFew, kOverlapsAndGaps);
-  return Growth(RunInTurn(
+  return GrowthOfChecking(RunInTurn(
       rounds, [&] { return many.ValidateAll(); }, [&] { return few.ValidateAll(); }));
 }
 
@@ -121,11 +121,11 @@ Reading GrowthOfOneEdit(benchmark::State& rounds) {
   Town many(kMany, kOverlapsAndGaps), few(kFew, kOverlapsAndGaps);
   many.Clean();
   few.Clean();
-  return Growth(RunInTurn(
+  return GrowthOfChecking(RunInTurn(
       rounds, [&] { return many.ValidateOneEdit(); }, [&] { return few.ValidateOneEdit(); }));
 }
 
-const Figures kFigures = {
+const Figures kTopologyFigures = {
     {"topology/validate", Bound::atMost, 3, "times", AgainstGeos, 1},
     {"topology/growth", Bound::atMost, 15, "times", GrowthOfAll, 1},
     {"topology/one-edit", Bound::atMost, 1.5, "times", GrowthOfOneEdit},

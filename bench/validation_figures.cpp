@@ -44,7 +44,7 @@ Reading RulesOverAMillionRows(benchmark::State& rounds) {
   return RunInTurn(rounds, evaluateAnew, [&] { return ProcessorTime(count); }).Ratio();
 }
 
-const Figures kFigures = {{"validation/rules", Bound::atMost, 3, "times", RulesOverAMillionRows, 5}};
+const Figures kValidationFigures = {{"validation/rules", Bound::atMost, 3, "times", RulesOverAMillionRows, 5}};
 
 }  // namespace
 }  // namespace kelvo::bench

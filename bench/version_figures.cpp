@@ -101,7 +101,7 @@ Reading WindowInAVersion(benchmark::State& rounds) {
   return Compare(RunInTurn(rounds, searchesIn("plan"), searchesIn("")), "in DEFAULT");
 }
 
-const Figures kFigures = {
+const Figures kVersionFigures = {
     {"versions/few-edits", Bound::atMost, 1.5, "times", FewEditsInALargeTable},
     {"versions/merge", Bound::atMost, 3, "times", MergeOfManyEdits, 3},
     {"versions/window", Bound::atMost, 3, "times", WindowInAVersion},

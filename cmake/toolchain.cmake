@@ -16,8 +16,10 @@ set(CMAKE_CXX_FLAGS_SANITIZE "-O1 -g1 -D_GLIBCXX_ASSERTIONS -Wno-array-bounds")
 
 if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers)
+  # Where files are compiled together, a class with members of a file's own types looks like one of a header.
+  add_compile_options(-Wno-subobject-linkage)
   # g++ 12 reports overlaps and overflows inside std::string and std::vector that cannot happen.
-  add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread)
+  add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-free-nonheap-object)
 endif()
 # A dropped HRESULT stops every compiler.
 add_compile_options(-Werror=unused-result)

@@ -150,7 +150,7 @@ constexpr ClassInfo SetClass(const char* name) {
   return {Interface::kClass, name, nullptr, nullptr, false, CreateInstanceOf<List<Interface, true>>};
 }
 
-constexpr ClassInfo kClasses[] = {
+constexpr ClassInfo kCollectionClasses[] = {
     ArrayClass<ILongArray>("LongArray", "ArrayOfInt"),
     ArrayClass<ILongLongArray>("LongLongArray", "ArrayOfLong"),
     ArrayClass<IStringArray>("StringArray", "ArrayOfString"),
@@ -158,7 +158,7 @@ constexpr ClassInfo kClasses[] = {
     SetClass<IObjectSet>("ObjectSet"),
     SetClass<IGuidSet>("GuidSet"),
 };
-const ClassRegistration kRegistration(kClasses);
+const ClassRegistration kCollectionRegistration(kCollectionClasses);
 
 }  // namespace
 

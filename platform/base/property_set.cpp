@@ -147,9 +147,9 @@ class PropertySet : public StorableValue<PropertySet, IPropertySet> {
   Index m_index;
 };
 
-constexpr ClassInfo kClasses[] = {
+constexpr ClassInfo kPropertySetClasses[] = {
     {kPropertySetClass, "PropertySet", nullptr, "PropertySet", true, CreateInstanceOf<PropertySet>}};
-const ClassRegistration kRegistration(kClasses);
+const ClassRegistration kPropertySetRegistration(kPropertySetClasses);
 
 }  // namespace
 

@@ -53,7 +53,7 @@ int Write(sqlite3_file* file, const void* bytes, int count, sqlite3_int64 offset
   return SQLITE_OK;
 }
 
-int Close(sqlite3_file* file) {
+int CloseJournal(sqlite3_file* file) {
   auto* journal = static_cast<Journal*>(file);
   const int result = journal->File()->pMethods->xClose(journal->File());
   std::destroy_at(&journal->buffer);
@@ -74,7 +74,7 @@ int FlushAndPassOn(sqlite3_file* file, Arguments... arguments) {
 
 constexpr sqlite3_io_methods kMethods = {
     .iVersion = 1,
-    .xClose = Close,
+    .xClose = CloseJournal,
     .xRead = FlushAndPassOn<&sqlite3_io_methods::xRead>,
     .xWrite = Write,
     .xTruncate = FlushAndPassOn<&sqlite3_io_methods::xTruncate>,

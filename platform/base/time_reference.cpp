@@ -155,9 +155,9 @@ class TimeReference : public StorableValue<TimeReference, ITimeReference> {
   bool m_dynamicRules = false;
 };
 
-constexpr ClassInfo kClasses[] = {
+constexpr ClassInfo kTimeReferenceClasses[] = {
     {kTimeReferenceClass, "TimeReference", nullptr, "TimeReference", true, CreateInstanceOf<TimeReference>}};
-const ClassRegistration kRegistration(kClasses);
+const ClassRegistration kTimeReferenceRegistration(kTimeReferenceClasses);
 
 }  // namespace
 

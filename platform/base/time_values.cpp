@@ -131,11 +131,11 @@ class TimestampOffset : public StorableValue<TimestampOffset, ITimestampOffset> 
   int16_t m_offset = 0;
 };
 
-constexpr ClassInfo kClasses[] = {
+constexpr ClassInfo kTimeValueClasses[] = {
     {kTimeValueClass, "TimeExtent", nullptr, "TimeExtent", true, CreateInstanceOf<TimeValue>},
     {kTimestampOffsetClass, "TimestampOffset", nullptr, "TimestampOffset", true, CreateInstanceOf<TimestampOffset>},
 };
-const ClassRegistration kRegistration(kClasses);
+const ClassRegistration kTimeValueRegistration(kTimeValueClasses);
 
 }  // namespace
 

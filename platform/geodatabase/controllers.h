@@ -14,7 +14,7 @@ namespace kelvo {
 // What a class is to its controller.
 enum class ClassRole : int32_t {
   None = -1,
-  Member = 0,
+  PlainMember = 0,
   PointErrors = 1,
   LineErrors = 2,
   PolygonErrors = 3,
@@ -48,7 +48,7 @@ constexpr bool IsErrorRole(ClassRole role) {
 struct ControllerClass {
   int32_t classId = 0;
   String name;  // from the catalogue; PutControl does not read it
-  ClassRole role = ClassRole::Member;
+  ClassRole role = ClassRole::PlainMember;
   int32_t sourceId = 0, usageType = 0, sourceType = 0;  // a source of a network has an id from 1
   int32_t parcelType = 0;                               // from 1; the polygons and the lines of a type share it
   bool isLarge = false;

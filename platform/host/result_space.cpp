@@ -20,7 +20,7 @@ namespace kelvo {
 namespace {
 
 constexpr int64_t kLookMilliseconds = 100;
-constexpr int64_t kLockMilliseconds = 10'000;
+constexpr int64_t kSpaceLockMilliseconds = 10'000;
 
 thread_local ResultSpace* t_space = nullptr;
 
@@ -78,7 +78,7 @@ bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginn
   const path folder = host.OutputFolder("");
   if (Shortage(folder, isBeginning ? 2 : 1) == 0) return true;
   NamedLock lock;
-  lock.Take("results:" + folder.native(), kLockMilliseconds);
+  lock.Take("results:" + folder.native(), kSpaceLockMilliseconds);
   const std::vector<ResultFile> files = FindDispensable(host, client);
   uint64_t lacking = Shortage(folder, 1, isBeginning ? ExpectedSize(files) : 0);
   size_t removed = 0;

@@ -22,7 +22,7 @@ size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& servi
 }
 
 // A space would begin another field.
-String Field(std::string_view value) { return Replace(value, " ", "%20"); }
+String Escaped(std::string_view value) { return Replace(value, " ", "%20"); }
 
 void LogAccess(const String& service, std::string_view type, const RestRequest& request, IPropertySet* environment,
                const RestResponse& response, const RequestMeter& meter, double seconds) {
@@ -31,9 +31,9 @@ void LogAccess(const String& service, std::string_view type, const RestRequest& 
       kLogNotable, "Access", kHostAccessCode, seconds,
       Format("service=%s/%s resource=%s category=%s operation=%s status=%d milliseconds=%.1f bytes=%d user=%s "
              "objects=%d editedObjects=%d cost=%s",
-             Field(service), Field(type), Field(request.resource), meter.category, Field(request.operation),
+             Escaped(service), Escaped(type), Escaped(request.resource), meter.category, Escaped(request.operation),
              response.Status(), seconds * 1000, bytes,
-             Field(Property<std::string_view>(environment, c_serverLoggedInUser).value_or("")), meter.objects,
+             Escaped(Property<std::string_view>(environment, c_serverLoggedInUser).value_or("")), meter.objects,
              meter.editedObjects, NumberText(meter.cost)));
 }
 

@@ -21,7 +21,7 @@ constexpr char kBytesMarker = 0x0C;
 
 constexpr int64_t kIntegerLimit = 1 << 28;
 constexpr uint64_t kVariableMask = (1 << 29) - 1;
-constexpr size_t kPassOnSize = 64 * 1024;
+constexpr size_t kAmfPassOnSize = 64 * 1024;
 
 void AppendBigEndian(String* bytes, uint64_t number, int size) {
   while (size--) *bytes += static_cast<char>(number >> (8 * size));
@@ -45,7 +45,7 @@ void AMFWriter::PassOn() {
 }
 
 void AMFWriter::BeginValue(char marker) {
-  if (m_bytes.size() >= kPassOnSize) PassOn();
+  if (m_bytes.size() >= kAmfPassOnSize) PassOn();
   if (!m_open.empty()) Expect(!IsIn(Scope::Kind::traits) && m_open.back().due-- > 0);
   m_bytes += marker;
 }

@@ -9,7 +9,7 @@
 namespace kelvo {
 namespace {
 
-constexpr const char* kLayerTypes[] = {c_FeatureLayer,
+constexpr const char* kEntryTypes[] = {c_FeatureLayer,
                                        c_AnnotationLayer,
                                        c_DimensionLayer,
                                        c_GroupLayer,
@@ -37,7 +37,7 @@ void ReadCode(EntryReader& entry, std::string_view key, CodeTable table, int32_t
 String ReadType(EntryReader& entry, const char* otherwise) {
   String text = otherwise;
   entry.Read("type", &text);
-  for (const char* type : kLayerTypes) {
+  for (const char* type : kEntryTypes) {
     if (EqualNoCase(type, text)) return type;
   }
   entry.Reject("type", "is no layer type");

@@ -121,7 +121,7 @@ ComPtr<IControllerDataset> FindController(ITable* table, DatasetType type) {
 Membership MembershipOf(ITable* table) {
   Membership membership;
   for (const int32_t id : ControllersOf(table)) {
-    if (membership.role > ClassRole::Member) break;
+    if (membership.role > ClassRole::PlainMember) break;
     const ControlPtr control = GetControl(table->GetWorkspace(), id);
     const ControllerClass* member = control->FindClass(table->Id());
     const TableInfoPtr info = table->Info();

@@ -65,7 +65,7 @@ void MarkDirty(IWorkspace* workspace, const Control& control, const RowChange& c
 void MarkAllDirty(IWorkspace* workspace, const Control& control) {
   Envelope all;
   for (const ControllerClass& member : control.classes) {
-    if (member.role != ClassRole::Member && !IsErrorRole(member.role)) continue;
+    if (member.role != ClassRole::PlainMember && !IsErrorRole(member.role)) continue;
     all.Union(workspace->OpenTable(member.classId)->GetExtent());
   }
   MarkDirty(workspace, control, all);

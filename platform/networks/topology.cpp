@@ -38,7 +38,7 @@ void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   const ControlPtr control = GetControl(workspace, id);
   const ClassRole role = control->FindClass(change.table->Id())->role;
   const bool counts = IsShownAgain(change) ? role != ClassRole::DirtyAreas
-                                           : role == ClassRole::Member && ChangesWhatRulesRead(*control, change);
+                                           : role == ClassRole::PlainMember && ChangesWhatRulesRead(*control, change);
   if (control->enabled && counts) MarkDirty(workspace, *control, change);
 }
 
@@ -156,7 +156,7 @@ const char* SublayerName(int32_t type) {
 
 bool IsInTopology(ITable* table) {
   const ComPtr<IControllerDataset> topology = FindController(table, DatasetType::Topology);
-  return topology && topology->RoleOf(table->Id()) == ClassRole::Member;
+  return topology && topology->RoleOf(table->Id()) == ClassRole::PlainMember;
 }
 
 bool IsTopologyErrorClass(ITable* table) {

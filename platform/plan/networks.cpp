@@ -19,7 +19,7 @@ NetworkDefinition::Source ReadSource(Preparation& work, EntryReader& entry) {
   return source;
 }
 
-NetworkDefinition::Rule ReadRule(Preparation& work, EntryReader& entry) {
+NetworkDefinition::Rule ReadConnectivityRule(Preparation& work, EntryReader& entry) {
   NetworkDefinition::Rule rule;
   Check(entry.PathTo("type"), ParseAssociationType(entry.Value("type").AsText(), &rule.type));
   rule.from = work.RegisteredTable(entry, "from")->Id();
@@ -47,7 +47,7 @@ void MakeNetwork(Preparation& work, EntryReader& entry) {
   entry.ReadWithin("generation", 1, INT32_MAX, &wanted.generation);
   entry.ReadEach("sources", [&](EntryReader& source) { wanted.sources.push_back(ReadSource(work, source)); });
   if (!present && wanted.sources.empty()) entry.Reject("sources", "is needed");
-  entry.ReadEach("rules", [&](EntryReader& rule) { wanted.rules.push_back(ReadRule(work, rule)); });
+  entry.ReadEach("rules", [&](EntryReader& rule) { wanted.rules.push_back(ReadConnectivityRule(work, rule)); });
   if (!entry.Value("serviceTerritory").IsNothing())
     wanted.serviceTerritory = work.RegisteredTable(entry, "serviceTerritory");
   wanted.reference = ReferenceOf(work, wanted, entry.Path());

@@ -145,7 +145,7 @@ void ReadEvents(EntryReader& entry, int32_t* events) {
   for (const String& word : words) *events |= CodeOfWord(kEvents, word, entry.PathTo("events"));
 }
 
-void ReadRule(EntryReader& entry, const String& name, TableInfo* table) {
+void ReadAttributeRule(EntryReader& entry, const String& name, TableInfo* table) {
   AttributeRule* rule = FindNamed(table->rules, name);
   const bool isNew = !rule;
   if (isNew) rule = &table->rules.emplace_back(AttributeRule{.name = name});
@@ -223,7 +223,7 @@ void ReadTableEntry(const Preparation& work, EntryReader& entry, TableInfo* tabl
   entry.ReadObject("subtypes", [&](EntryReader& subtypes) { ReadSubtypes(work, subtypes, table); });
   CheckDefaultSubtype(*table, defaults);
   ReadFullText(entry, table);
-  ReadEachNamed(entry, "rules", [&](EntryReader& rule, const String& name) { ReadRule(rule, name, table); });
+  ReadEachNamed(entry, "rules", [&](EntryReader& rule, const String& name) { ReadAttributeRule(rule, name, table); });
   ReadEachNamed(entry, "fieldGroups",
                 [&](EntryReader& group, const String& name) { ReadFieldGroup(group, name, table); });
 }

@@ -4,7 +4,7 @@
 namespace kelvo::plan {
 namespace {
 
-TopologyRule ReadRule(Preparation& work, EntryReader& entry) {
+TopologyRule ReadTopologyRule(Preparation& work, EntryReader& entry) {
   TopologyRule rule;
   if (!ReadWord(entry, "rule", TopologyRuleNames(), &rule.kind)) entry.Reject("rule", "is needed");
   rule.classId = work.RegisteredTable(entry, "table")->Id();
@@ -21,7 +21,7 @@ void MakeTopology(Preparation& work, EntryReader& entry) {
   wanted.featureDataset = wanted.name + "_dataset";
   if (bool enabled = true; entry.Read("enabled", &enabled)) wanted.enabled = enabled;
   entry.ReadEach("rules", [&](EntryReader& rule) {
-    wanted.rules.push_back(ReadRule(work, rule));
+    wanted.rules.push_back(ReadTopologyRule(work, rule));
     Check(rule.Path(), CheckTopologyRule(work.workspace, wanted.rules.back()));
   });
   const bool isNew = !work.Find(wanted.name, entry.Path());

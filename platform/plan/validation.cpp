@@ -52,7 +52,7 @@ std::vector<String> TablesToReview(const Preparation& work) {
     const auto link = query<IRelationshipClass>(dataset);
     if (link) serving.insert(link->Relationship().attachment ? link->Relationship().destination : link->Id());
     for (const ControllerClass& member : GetControl(work.workspace, dataset->Id())->classes) {
-      if (member.role != ClassRole::Member && member.role < ClassRole::Records) serving.insert(member.classId);
+      if (member.role != ClassRole::PlainMember && member.role < ClassRole::Records) serving.insert(member.classId);
     }
   }
   std::vector<String> names;

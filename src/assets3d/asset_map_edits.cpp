@@ -10,7 +10,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "C3DObjectUtilities::ApplyAssetMapsEdits";
+constexpr char kApplyAssetMapsEdits[] = "C3DObjectUtilities::ApplyAssetMapsEdits";
 
 constexpr std::pair<std::string_view, EditErrorKind> kKindOfKey[] = {
     {c_globalId, EditErrorKind::GlobalIdMissing},
@@ -62,7 +62,7 @@ class AssetMapEditor {
       : m_layer(layer), m_options(options), m_mayReplace(mayReplace), m_models(models) {}
 
   EditOutcome Apply(IJSONArray* edits) {
-    m_features = GetTableInVersionAndMoment(m_layer, kMethod, m_options.gdbVersion, -1);
+    m_features = GetTableInVersionAndMoment(m_layer, kApplyAssetMapsEdits, m_options.gdbVersion, -1);
     const HRESULT opened = m_objects.Init(m_features);
     if (opened != S_OK) Fail(Failed(opened) ? opened : E_FAIL);
     Scan(edits);
@@ -114,7 +114,7 @@ void AssetMapEditor::Scan(IJSONArray* edits) {
 
 void AssetMapEditor::FindParents() {
   const std::vector<int64_t> ids = MapGlobalIdsToObjectIds(m_features, m_parents);
-  const IdSet updatable = FindUpdatableIds(m_layer, kMethod, m_options, ids);
+  const IdSet updatable = FindUpdatableIds(m_layer, kApplyAssetMapsEdits, m_options, ids);
   for (size_t i = 0; i < ids.size(); ++i) {
     if (!updatable.Contains(ids[i]) || !m_groupOf.emplace(m_parents[i], m_groups.size()).second) continue;
     m_groups.push_back({ids[i], m_parents[i]});

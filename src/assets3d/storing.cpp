@@ -89,12 +89,12 @@ void HandleREST_UploadAssetsOperation(ServiceCall& call) {
 }
 
 void HandleREST_CleanupAssetsOperation(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_CleanupAssetsOperation";
+  constexpr char kCleanupAssetsOperation[] = "GraphicOrvane::HandleREST_CleanupAssetsOperation";
   if (!CurrentCaller().isOwner) {
-    const ServerAndRestLogReporter reporter(call, kMethod);
+    const ServerAndRestLogReporter reporter(call, kCleanupAssetsOperation);
     Fail(reporter.RefuseWithStatus(400, "cleanupAssets is not supported for non-admin user."));
   }
-  const AssetRequest request(call, kMethod, kCleanupParameters, E_FAIL);
+  const AssetRequest request(call, kCleanupAssetsOperation, kCleanupParameters, E_FAIL);
   // A product that wrapped round would delete what is to be kept.
   const int64_t seconds = int64_t{request.parameters.retentionPeriod} * request.parameters.secondsPerUnit;
   if (seconds <= 0 || !std::in_range<int32_t>(seconds)) Fail(RefuseParameter(E_INVALIDARG, c_retentionPeriod));

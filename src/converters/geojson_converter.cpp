@@ -15,7 +15,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GeoJsonFormatConverter::Convert";
+constexpr char kConvert[] = "GeoJsonFormatConverter::Convert";
 
 bool HasInfiniteNumber(std::span<const Cell> row) {
   return std::ranges::any_of(row, [](const Cell& cell) { return cell.kind == Cell::Real && std::isinf(cell.r); });
@@ -23,7 +23,7 @@ bool HasInfiniteNumber(std::span<const Cell> row) {
 
 void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSONWriter& writer, Converted& result) {
   const ExportedRows::Options options{.describeCodes = conversion.domainDescriptions, .withBlobs = true};
-  ExportedRows rows = Logged([&] { return ExportedRows(layer, options); }, kMethod,
+  ExportedRows rows = Logged([&] { return ExportedRows(layer, options); }, kConvert,
                              "Failed to get cursor for dataset: %s", layer.table->Name());
   const ShapeParameters shapes{.returnZ = true, .multipatchOption = MultipatchOption::EmbedMaterials};
   FeatureFormat format{.shape = ShapeOutputFor(*layer.layer, shapes, rows.Reference()), .writeBlobs = true};
@@ -35,7 +35,7 @@ void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSO
     infinite += HasInfiniteNumber({row, static_cast<size_t>(rows.GetFields().Count())});
     features.Write(row);
   };
-  Logged([&] { rows.ForEach(writeRow); }, kMethod, "Failed to write row for dataset: %s", layer.table->Name());
+  Logged([&] { rows.ForEach(writeRow); }, kConvert, "Failed to write row for dataset: %s", layer.table->Name());
   WarnOfInfiniteNumbers(layer, infinite, result);
 }
 
@@ -43,7 +43,7 @@ void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSO
 
 Converted ConvertToGeoJson(const Conversion& conversion) {
   Converted result{.file = CreateUniqueFilePath(conversion.folder.native(), "_opx_GeoJson_", "geojson")};
-  const ComPtr<IStream> stream = Logged([&] { return CreateFile(result.file.native()); }, kMethod,
+  const ComPtr<IStream> stream = Logged([&] { return CreateFile(result.file.native()); }, kConvert,
                                         "Failed to create geoJson file: %s", result.file.native());
   JSONWriter writer(stream);
   writer.StartObject();

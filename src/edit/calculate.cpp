@@ -26,7 +26,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::HandleREST_CalculateOperation";
+constexpr char kCalculateOperation[] = "GraphicOrvane::HandleREST_CalculateOperation";
 constexpr char kInvalidExpression[] = "Invalid calc update expression.";
 
 struct DateForm {
@@ -152,23 +152,24 @@ String BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFea
 }  // namespace
 
 void HandleREST_CalculateOperation(ServiceCall& call) {
-  const ServerAndRestLogReporter reporter(call, kMethod);
+  const ServerAndRestLogReporter reporter(call, kCalculateOperation);
   RequireFormat(call);
   CalculateParameters parameters;
   kCalculateParameters.Read(call.request.input, &parameters);
   const GraphicFeatureLayer& layer = GetDataTable(call);
   RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient);
   if (!SupportsCalculate(layer)) {
-    Fail(LogAndRefuse(E_OPERATION_NOT_SUPPORTED, kMethod, Msg::OperationNotSupported, layer.name, "calculate"));
+    Fail(LogAndRefuse(E_OPERATION_NOT_SUPPORTED, kCalculateOperation, Msg::OperationNotSupported, layer.name,
+                      "calculate"));
   }
   if (parameters.async) {
-    LogTrace(kMethod, "Running calculate asynchronously.");
+    LogTrace(kCalculateOperation, "Running calculate asynchronously.");
     return ThrowIfFailed(ProcessAsyncOperation(call));
   }
 
   const String statement = BuildStatement(reporter, layer, parameters);
   const QueryFilter chosen = SetupEditFilter(parameters, layer, call.server.info.spatialReference);
-  LogTrace(kMethod, "Sql update statement: %s", statement);
+  LogTrace(kCalculateOperation, "Sql update statement: %s", statement);
   PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer.id});
   request.options.rollbackOnFailure = true;
   const auto calculate = [&](const EditOptions& options, EditOutcome& outcome) {

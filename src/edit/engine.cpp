@@ -23,7 +23,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::PerformEdit";
+constexpr char kPerformEdit[] = "GraphicOrvane::PerformEdit";
 constexpr int kMostRetries = 19;
 constexpr int64_t kFirstWaitMilliseconds = 128, kLongestWaitMilliseconds = 3000;
 
@@ -84,7 +84,7 @@ class Edit {
   }
   // The tag is the format's first argument.
   void Trace(const char* format, const auto&... arguments) {
-    if (WillLog(kLogEverything)) LogTrace(kMethod, format, Tag(), arguments...);
+    if (WillLog(kLogEverything)) LogTrace(kPerformEdit, format, Tag(), arguments...);
   }
   // Its failure stands in the trace.
   void Step(const char* failure, const auto& step) {
@@ -112,7 +112,7 @@ void Edit::CheckLayers() {
       m_request.kind == EditOperationKind::ApplyEdits || m_request.kind == EditOperationKind::Append;
   bool hasNonVersioned = false;
   for (const int32_t id : m_request.layerIds) {
-    const GraphicFeatureLayer& layer = GetDataTable(m_service, id, kMethod);
+    const GraphicFeatureLayer& layer = GetDataTable(m_service, id, kPerformEdit);
     if (!decidesByTable && !IsLayerExternallyEditable(layer)) {
       Fail(E_LAYER_NOT_EDITABLE, "Layer/ Table is not editable.");
     }
@@ -131,7 +131,7 @@ void Edit::SettleRollback() {
         "rollbackOnFailure = true.");
   }
   if (m_options.rollbackOnFailure || !m_request.readServiceEdits) return;
-  Fail(LogAndRefuse(E_FAIL, kMethod, Msg::CombinationNotSupported,
+  Fail(LogAndRefuse(E_FAIL, kPerformEdit, Msg::CombinationNotSupported,
                     "rollbackOnFailure = false & returnServiceEditsOption = originalAndCurrentFeatures", "applyEdits"));
 }
 
@@ -154,7 +154,7 @@ void Edit::UndoLeftover() {
   const bool isOpen = unit && unit->IsOpen();
   Trace("%s. InTransaction = %s.", BoolText(isOpen));
   if (!isOpen) return;
-  LogError(kMethod, "%s. Found an open transaction, which is rolled back.", Tag());
+  LogError(kPerformEdit, "%s. Found an open transaction, which is rolled back.", Tag());
   unit->Stop(false);
 }
 
@@ -171,7 +171,7 @@ PerformEditResults Edit::AttemptUntilSaved() {
     }
     if (result != E_VERSION_REDEFINED) Fail(result);
     if (retries == kMostRetries) {
-      Fail(Logged(result, kMethod,
+      Fail(Logged(result, kPerformEdit,
                   "%s Error: %s. Made %d failed attempt(s) to reconcile and save edits. Performing StopEditing "
                   "(without save).",
                   Tag(), HResultToString(result), retries));
@@ -236,15 +236,15 @@ void Edit::ResumeSession(const ServerSideSession& session) {
 
 // Its time is that of the wait for the write lock.
 void Edit::StartEditing(EditGuard& guard) {
-  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Start multi-user editing");
+  const TimedLine timer(kLogEverything, kPerformEdit, LogCode::Trace, "Start multi-user editing");
   if (const HRESULT started = Guarded([&] { guard.Start(); }); Failed(started)) {
-    Fail(Logged(started, kMethod, "%s. StartMultiuserEditing failed.", Tag()));
+    Fail(Logged(started, kPerformEdit, "%s. StartMultiuserEditing failed.", Tag()));
   }
   Trace("%s. StartMultiuserEditing succeeded.");
 }
 
 void Edit::StartTracking(EditTracker& tracker) {
-  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Enable edit delta tracking");
+  const TimedLine timer(kLogEverything, kPerformEdit, LogCode::Trace, "Enable edit delta tracking");
   Step("%s. StartEditDeltaTracking failed.", [&] { tracker.Start(); });
 }
 
@@ -274,13 +274,13 @@ void Edit::RunWork(EditSession& session) {
 }
 
 void Edit::Save(EditGuard& guard) {
-  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Stop edit operation");
+  const TimedLine timer(kLogSummary, kPerformEdit, LogCode::Detail, "Stop edit operation");
   ClearErrorInfo();
   const HRESULT saved = Guarded([&] { guard.Commit(); });
   if (Failed(saved) && WillLog(kLogEverything)) {
     Trace("%s Error (%s) in StopEditing (save) for GraphicOrvane::%s.", HResultToString(saved), Name());
     if (saved != E_VERSION_REDEFINED) {
-      LogError(kMethod, "%s Performing StopEditing (without save) for GraphicOrvane::%s.", Tag(), Name());
+      LogError(kPerformEdit, "%s Performing StopEditing (without save) for GraphicOrvane::%s.", Tag(), Name());
     }
   }
   ThrowIfFailed(saved);
@@ -317,7 +317,7 @@ void EditSession::Record(const EditOutcome& outcome, uint64_t events) {
 }
 
 PerformEditResults PerformEdit(GraphicOrvane& service, const PerformEditRequest& request, const EditWork& work) {
-  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "");
+  const TimedLine timer(kLogSummary, kPerformEdit, LogCode::Detail, "");
   return Edit(service, request, work).Perform();
 }
 

@@ -9,7 +9,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::GetDataObjectFromJSONFeature";
+constexpr char kGetDataObjectFromJSONFeature[] = "GraphicOrvane::GetDataObjectFromJSONFeature";
 
 void ConvertIso(IsoParts parts, Variant& value) {
   if (!value.IsText()) return;
@@ -131,11 +131,12 @@ void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
     // Each would be stored as an empty row.
     const JSONKind kind = feature->Kind(c_attributes);
     if (kind > JSONKind::null) {
-      Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "attributes" element value is not a JSON object.)"));
+      Fail(LogAndRefuse(E_INVALIDARG, kGetDataObjectFromJSONFeature,
+                        R"(The "attributes" element value is not a JSON object.)"));
     }
     const bool isBare = kind == JSONKind::absent && feature->Kind(c_geometry) == JSONKind::absent;
     if (feature->Kind(c_properties) <= JSONKind::null && (!isBare || feature->Count() == 0)) return;
-    Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(A feature has its values in "attributes".)"));
+    Fail(LogAndRefuse(E_INVALIDARG, kGetDataObjectFromJSONFeature, R"(A feature has its values in "attributes".)"));
   }
   if (!row->properties) ThrowIfFailed(CreatePropertySet(row->properties.Out()));
   row->properties->RemoveAll();
@@ -158,7 +159,8 @@ void JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) cons
   ComPtr<IJSONObject> geometry;
   if (!feature->Get(c_geometry, &geometry)) {
     if (feature->Kind(c_geometry) == JSONKind::absent) return;
-    Fail(LogAndRefuse(E_INVALIDARG, kMethod, R"(The "geometry" element value is not a JSON object.)"));
+    Fail(LogAndRefuse(E_INVALIDARG, kGetDataObjectFromJSONFeature,
+                      R"(The "geometry" element value is not a JSON object.)"));
   }
   const HRESULT result =
       GuardedOut(&row->geometry, [&] { return MakeGeometry(ReadShape(geometry, m_layer.geometry.geometryType)); });

@@ -9,19 +9,20 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::GetDataObjectFromPBFFeature";
+constexpr char kGetDataObjectFromPBFFeature[] = "GraphicOrvane::GetDataObjectFromPBFFeature";
 
 void TraceDecoding(const kelvoPBuffer::LayerHeader& header, ISpatialReference* reference) {
   if (!header.has_spatial_reference()) {
-    LogMessage(kLogStep, kMethod, LogCode::Trace,
+    LogMessage(kLogStep, kGetDataObjectFromPBFFeature, LogCode::Trace,
                "Missing input SpatialReference in PBF applyEdits request. Hence, using layer SpatialReference to parse "
                "geometry.");
   }
   if (!WillLog(kLogEverything)) return;
   if (header.has_transform()) {
-    LogTrace(kMethod, "Transform object used for decoding PBF geometry: %s", header.transform().Utf8DebugString());
+    LogTrace(kGetDataObjectFromPBFFeature, "Transform object used for decoding PBF geometry: %s",
+             header.transform().Utf8DebugString());
   } else {
-    LogTrace(kMethod, "Spatial Reference used for decoding PBF geometry: %s",
+    LogTrace(kGetDataObjectFromPBFFeature, "Spatial Reference used for decoding PBF geometry: %s",
              reference ? Format("[fCode: %d, name: %s]", reference->Code(), reference->Name()) : "");
   }
 }
@@ -57,7 +58,7 @@ void PbfFeatureReader::Read(const kelvoPBuffer::KelvoTypes_Feature& feature, Dat
   if (!row->IsFeature() || (!feature.has_geometry() && !feature.has_compact_shape())) return;
   if (!m_header) {
     constexpr char kText[] = "Missing layer header information for parsing feature geometry in PBF applyEdits request.";
-    LogMessage(kLogFailure, kMethod, LogCode::Trace, kText);
+    LogMessage(kLogFailure, kGetDataObjectFromPBFFeature, LogCode::Trace, kText);
     Fail(E_FAIL, kText);
   }
   Shape shape;

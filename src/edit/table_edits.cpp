@@ -18,7 +18,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::PerformMultipleTableEdits";
+constexpr char kPerformMultipleTableEdits[] = "GraphicOrvane::PerformMultipleTableEdits";
 
 // Null for one that is missing or empty.
 ComPtr<IJSONArray> FilledArray(IJSONObject* object, std::string_view key) {
@@ -89,7 +89,7 @@ void TableEditor::CheckRights(const EditRights& rights) const {
   const bool mayEditFiles = rights.update || (!m_fileUpdates && !m_fileDeletes && (!m_fileAdds || rights.create));
   const bool mayEditAssets = rights.update || (!m_assetUpdates && (!m_assetAdds || rights.create));
   if (!mayEditRows || !mayEditFiles || !mayEditAssets) {
-    LogMessage(kLogFailure, kMethod, LogCode::UnsupportedRequestName, Msg::UnsupportedRequestName);
+    LogMessage(kLogFailure, kPerformMultipleTableEdits, LogCode::UnsupportedRequestName, Msg::UnsupportedRequestName);
     Fail(E_FAIL, Message(Msg::UnsupportedRequestName));
   }
   const bool mayRework = rights.create && rights.update;
@@ -105,9 +105,11 @@ void TableEditor::CheckRights(const EditRights& rights) const {
   for (const auto& edit : reworks) {
     if (!edit.isAsked) continue;
     if (!m_options.rollbackOnFailure) {
-      Fail(LogAndRefuse(E_FAIL, kMethod, "%s operation requires rollbaokOnFailure set to true.", edit.name));
+      Fail(LogAndRefuse(E_FAIL, kPerformMultipleTableEdits, "%s operation requires rollbaokOnFailure set to true.",
+                        edit.name));
     }
-    if (!edit.isAllowed) Fail(LogAndRefuse(E_FAIL, kMethod, "Insufficient capabilities for %s.", edit.plural));
+    if (!edit.isAllowed)
+      Fail(LogAndRefuse(E_FAIL, kPerformMultipleTableEdits, "Insufficient capabilities for %s.", edit.plural));
   }
 }
 
@@ -122,7 +124,7 @@ void TableEditor::Step(bool wanted, EditEvent event, std::optional<EditResults>&
   if (Succeeded(result)) m_session.Record(outcome, event);
   const bool isPassedOver =
       Failed(result) && !m_options.rollbackOnFailure && result != E_ANSWERED && outcome.results.empty();
-  if (isPassedOver) return Ignore(LogFailure(result, kMethod));
+  if (isPassedOver) return Ignore(LogFailure(result, kPerformMultipleTableEdits));
   results = std::move(outcome.results);
   ThrowIfFailed(result);
 }
@@ -151,7 +153,7 @@ void TableEditor::Split() {
   SplitFeatures(m_layer, m_result.splitResults, m_options, outcome);
   for (const SplitEdit& split : m_result.splitResults) {
     if (split.results) continue;
-    LogError(kMethod, "Missing split results array for objectID %lld", split.objectId);
+    LogError(kPerformMultipleTableEdits, "Missing split results array for objectID %lld", split.objectId);
     FailWithDetail(Refuse(E_POINTER, "GraphicOrvane:PerformEdit() missing split results."),
                    Format("Object %d does not exist or may not be updated.", split.objectId));
   }
@@ -192,7 +194,8 @@ void TableEditor::EditAttachments() {
 void TableEditor::PerformAssetMapsEdits(const EditRights& rights, ConvertedModels& models) {
   if (!m_changes.assetMaps) return;
   if (!Is3DObjectClass(m_layer.source.table)) {
-    if (m_assetAdds || m_assetUpdates) Fail(LogAndRefuse(E_INVALIDARG, kMethod, Msg::Not3DObjectLayer));
+    if (m_assetAdds || m_assetUpdates)
+      Fail(LogAndRefuse(E_INVALIDARG, kPerformMultipleTableEdits, Msg::Not3DObjectLayer));
     return;
   }
   const auto apply = [&](IJSONArray* edits, std::optional<EditResults>& results) {
@@ -208,7 +211,7 @@ void TableEditor::PerformAssetMapsEdits(const EditRights& rights, ConvertedModel
 void PassOver(const GraphicFeatureLayer& layer, const EditOptions& options) {
   const String name = layer.DataSourceTypeAndName();
   const String reason = Format("%s is not editable.", name);
-  LogStep(kMethod, "%s Skipping edits for non-editable %s.", reason, name);
+  LogStep(kPerformMultipleTableEdits, "%s Skipping edits for non-editable %s.", reason, name);
   if (options.rollbackOnFailure) Fail(E_LAYER_NOT_EDITABLE, reason);
 }
 

@@ -6,7 +6,7 @@ namespace orvane {
 
 namespace {
 
-constexpr ObjectMapEntry kClasses[] = {
+constexpr ObjectMapEntry kValueClasses[] = {
     EntryOf<LayerObject>(kGraphicFeatureLayerClass),
     EntryOf<LayerObject, OrvaneLayerType::Table>(kDataObjectTableClass),
     EntryOf<OrvaneInfo>(kOrvaneInfoClass),
@@ -49,7 +49,7 @@ constexpr ObjectMapEntry kClasses[] = {
     EntryOfValue<DataObjectTables>(),
     EntryOfValue<GraphicFeatureLayers>(),
 };
-const ObjectMapRegistration kRegistration(kClasses);
+const ObjectMapRegistration kValueRegistration(kValueClasses);
 
 }  // namespace
 

@@ -99,18 +99,19 @@ ServiceData Query(GraphicOrvane& service, const ComQuery& query, const ComShapeO
 
 int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
                               IGeometry* geometry) {
-  constexpr char kMethod[] = "GraphicOrvane::GetServiceObjectCount_Internal";
-  const OperationTimeLogger timer(kMethod, "GetServiceObjectCount", LogCode::GetServiceObjectCountBegin,
-                                  LogCode::GetServiceObjectCountEnd);
+  constexpr char kGetServiceObjectCount_Internal[] = "GraphicOrvane::GetServiceObjectCount_Internal";
+  const OperationTimeLogger timer(kGetServiceObjectCount_Internal, "GetServiceObjectCount",
+                                  LogCode::GetServiceObjectCountBegin, LogCode::GetServiceObjectCountEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
-  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kGetServiceObjectCount_Internal);
   RefreshVersion(service, gdbVersion, request.historicMoment);
   Snapshot snapshot;
   snapshot.Take(service.data.workspace);
   int64_t total = 0;
   for (const ZRNTableDescription& table : tables) {
-    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kMethod);
-    total += LoggingFailure(kMethod, [&] { return GetCount(layer, LayerQueryOf(request, table, layer, place)); });
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kGetServiceObjectCount_Internal);
+    total += LoggingFailure(kGetServiceObjectCount_Internal,
+                            [&] { return GetCount(layer, LayerQueryOf(request, table, layer, place)); });
   }
   return total;
 }
@@ -118,12 +119,12 @@ int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersio
 ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
                              IGeometry* geometry, ISpatialReference* outSR, double maxAllowableOffset,
                              const ServiceDataOptions& options) {
-  constexpr char kMethod[] = "GraphicOrvane::QueryFromService2";
-  const OperationTimeLogger timer(kMethod, "QueryFromService", LogCode::QueryFromServiceBegin,
+  constexpr char kGetServiceObjectCount_Internal[] = "GraphicOrvane::QueryFromService2";
+  const OperationTimeLogger timer(kGetServiceObjectCount_Internal, "QueryFromService", LogCode::QueryFromServiceBegin,
                                   LogCode::QueryFromServiceEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
-  DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kMethod), nullptr};
-  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kMethod);
+  DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kGetServiceObjectCount_Internal), nullptr};
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kGetServiceObjectCount_Internal);
   RefreshVersion(service, gdbVersion, request.historicMoment);
   Snapshot snapshot;
   snapshot.Take(service.data.workspace);
@@ -132,14 +133,15 @@ ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion
   int32_t& budget = conversion.maxRecordCount;
 
   for (const ZRNTableDescription& table : tables) {
-    if (IsBudgetSpent(budget, kMethod)) {
+    if (IsBudgetSpent(budget, kGetServiceObjectCount_Internal)) {
       groups.exceeded = true;
       break;
     }
-    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kMethod);
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kGetServiceObjectCount_Internal);
     LayerQuery rows = LayerQueryOf(request, table, layer, place);
     rows.filter.outputReference = groups.spatialReference;
-    DataObjects objects = LoggingFailure(kMethod, [&] { return Query(layer, std::move(rows), conversion); });
+    DataObjects objects =
+        LoggingFailure(kGetServiceObjectCount_Internal, [&] { return Query(layer, std::move(rows), conversion); });
     groups.exceeded = objects.exceeded;
     budget -= static_cast<int32_t>(objects.objects.size());
     groups.groups.push_back({table.id, std::move(objects.objects)});

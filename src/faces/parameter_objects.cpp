@@ -17,7 +17,7 @@ constexpr ObjectMapEntry EntryFor() {
   return EntryOf<ParameterObject<Interface>>(Interface::kClass);
 }
 
-constexpr ObjectMapEntry kClasses[] = {
+constexpr ObjectMapEntry kParameterClasses[] = {
     EntryFor<IVMServerCreateParams>(),
     EntryFor<IVMServerDeleteParams>(),
     EntryFor<IVMServerPurgeLockParams>(),
@@ -38,7 +38,7 @@ constexpr ObjectMapEntry kClasses[] = {
     EntryFor<IVMServerDiagnosticsVerifyParams>(),
     EntryFor<IVMServerPartialPostParams>(),
 };
-const ObjectMapRegistration kRegistration(kClasses);
+const ObjectMapRegistration kParameterRegistration(kParameterClasses);
 
 }  // namespace
 }  // namespace orvane::versions

@@ -82,8 +82,8 @@ class FeatureService final
   IGraphicOrvane2& Second() noexcept override { return *this; }
 };
 
-constexpr ObjectMapEntry kClasses[] = {EntryOf<FeatureService>(kGraphicOrvaneClass)};
-const ObjectMapRegistration kRegistration(kClasses);
+constexpr ObjectMapEntry kServiceClasses[] = {EntryOf<FeatureService>(kGraphicOrvaneClass)};
+const ObjectMapRegistration kServiceRegistration(kServiceClasses);
 
 }  // namespace
 }  // namespace orvane

@@ -11,7 +11,8 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicFeatureLayer::InitializeEditorTrackingAndAccessControl";
+constexpr char kInitializeEditorTrackingAndAccessControl[] =
+    "GraphicFeatureLayer::InitializeEditorTrackingAndAccessControl";
 
 std::vector<std::string_view> TrackingFields(const GraphicFeatureLayer& layer) {
   const Tracking& tracking = layer.tracking.editorTrackingInfo;
@@ -30,7 +31,7 @@ void InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const 
   const String subject = layer.DataSourceTypeAndName();
   const TableInfoPtr info = layer.source.table->Info();
   if (!info->tracking.enabled) {
-    LogStep(kMethod,
+    LogStep(kInitializeEditorTrackingAndAccessControl,
             "Editor Tracking is not enabled on %s. It cannot have ownership-based access control for features.",
             subject);
     return;
@@ -41,15 +42,16 @@ void InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const 
   tracking.editedIsTimeField = IsTimeField(layer, info->tracking.edited);
   for (const String& field : {info->tracking.created, info->tracking.edited}) {
     if (!IsTimeField(layer, field)) continue;
-    LogStep(kMethod, "Field: %s in %s is used for Editor Tracking and Time Aware Properties.", field, subject);
+    LogStep(kInitializeEditorTrackingAndAccessControl,
+            "Field: %s in %s is used for Editor Tracking and Time Aware Properties.", field, subject);
   }
   if ((tracking.createdIsTimeField || tracking.editedIsTimeField) && init.editorTrackingTimeReference &&
       layer.time.timeReference && !EqualObjects(init.editorTrackingTimeReference, layer.time.timeReference)) {
-    LogStep(kMethod, "Editor Tracking Time Reference for %s is %s.", subject,
+    LogStep(kInitializeEditorTrackingAndAccessControl, "Editor Tracking Time Reference for %s is %s.", subject,
             TimeZoneToString(init.editorTrackingTimeReference));
-    LogStep(kMethod, "Time Slider Properties Time Reference for %s is %s.", subject,
+    LogStep(kInitializeEditorTrackingAndAccessControl, "Time Slider Properties Time Reference for %s is %s.", subject,
             TimeZoneToString(layer.time.timeReference));
-    Fail(LogAndRefuse(E_FAIL, kMethod,
+    Fail(LogAndRefuse(E_FAIL, kInitializeEditorTrackingAndAccessControl,
                       "Service Time Reference for Editor Tracking does not match with Time Reference of Time Slider "
                       "Properties of %s.",
                       subject));
@@ -62,8 +64,8 @@ void InitializeEditorTrackingAndAccessControl(GraphicFeatureLayer& layer, const 
 
   const OwnershipAccess& ofService = layer.source.mapLayer->Ownership();
   if (ofService.enabled && !info->tracking.creator.empty()) {
-    LogStep(kMethod, "%s has a Creator field. It will be used for ownership-based access control for features.",
-            subject);
+    LogStep(kInitializeEditorTrackingAndAccessControl,
+            "%s has a Creator field. It will be used for ownership-based access control for features.", subject);
     tracking.ownershipBasedAccessControl = ofService;
   }
 }

@@ -10,7 +10,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicFeatureLayer::DoRendererSpecificInit";
+constexpr char kDoRendererSpecificInit[] = "GraphicFeatureLayer::DoRendererSpecificInit";
 constexpr char kOfValue[] = "GraphicFeatureLayer::InitTypeForUniqueValue";
 constexpr char kOfSubtype[] = "GraphicFeatureLayer::GeneratePropDomainsForSubtypeBasedType";
 
@@ -98,15 +98,16 @@ void InitTypesOfRenderer(GraphicFeatureLayer& layer, const TableInfo& info, cons
     try {
       InitTypeForUniqueValue(layer, info, of);
     } catch (const HResultError& error) {
-      LogMessage(kLogFailure, kMethod, LogCode::TypeNotInitialized, Msg::TypeNotInitialized, of.value, of.label,
-                 layer.name);
+      LogMessage(kLogFailure, kDoRendererSpecificInit, LogCode::TypeNotInitialized, Msg::TypeNotInitialized, of.value,
+                 of.label, layer.name);
       lastFailure = error.code;
     }
   }
   if (lastFailure != S_OK && !layer.settings.isUsedForPackaging) {
-    Fail(LogAndRefuse(lastFailure, kMethod, "Error while initializing Types for layer: %s.", layer.name));
+    Fail(LogAndRefuse(lastFailure, kDoRendererSpecificInit, "Error while initializing Types for layer: %s.",
+                      layer.name));
   }
-  LogStep(kMethod, "Layer: %s has %d Types.", layer.name, renderer.classes.size());
+  LogStep(kDoRendererSpecificInit, "Layer: %s has %d Types.", layer.name, renderer.classes.size());
 }
 
 void InitTypesOfSubtypes(GraphicFeatureLayer& layer, const TableInfo& info) {
@@ -147,7 +148,7 @@ void ChooseTypeField(GraphicFeatureLayer& layer) {
   const Renderer& renderer = layer.description.layerDrawingDescription->Value();
   if (renderer.kind != Renderer::Kind::UniqueValues || renderer.fields.empty()) return;
   if (renderer.fields.size() > 1 && !layer.settings.allowMultiColumnRenderer) {
-    Fail(LogAndRefuse(E_FAIL, kMethod,
+    Fail(LogAndRefuse(E_FAIL, kDoRendererSpecificInit,
                       "UniqueValueRenderer for Layer: %s uses %d fields; only one field-based renderer is supported.",
                       layer.name, renderer.fields.size()));
   }
@@ -157,9 +158,9 @@ void ChooseTypeField(GraphicFeatureLayer& layer) {
   if (typeField < 0) Fail(E_FAIL, Format("Layer: %s has no field %s.", layer.name, renderer.fields[0]));
   types.typesFromSubtypeField = typeField == subtypeField;
   types.typeIdPropName = info->fields[typeField].name;
-  LogStep(kMethod, "Layer: %s uses UniqueValueRenderer.", layer.name);
+  LogStep(kDoRendererSpecificInit, "Layer: %s uses UniqueValueRenderer.", layer.name);
   LogStep(
-      kMethod,
+      kDoRendererSpecificInit,
       types.typesFromSubtypeField
           ? "Layer: %s uses Subtype field: %s for Unique Values; Types are being created on its basis."
           : "Layer: %s does have a subtype or does not use subtype field for Unique Values, hence the Types are not "

@@ -75,22 +75,23 @@ void RequireQueries(const GraphicFeatureLayer& layer) {
 }
 
 ComPtr<ICursor> QueryCursor(const GraphicFeatureLayer& layer, LayerQuery& query) {
-  constexpr std::string_view kMethod = "GraphicFeatureLayer::QueryCursor";
+  constexpr std::string_view kQueryCursor = "GraphicFeatureLayer::QueryCursor";
   QueryFilter& filter = query.filter;
   if (layer.IsTable()) {
     filter.outputReference = nullptr;
   } else if (!IsUsable(filter.outputReference)) {
-    LogStep(kMethod,
+    LogStep(kQueryCursor,
             "Setting Map's Spatial Reference as Output Spatial Referernce during Query operation on Layer: %s.",
             layer.name);
     filter.outputReference = MapReferenceOf(layer);
   }
   filter.oneMore = true;
-  const PreparedQuery prepared = PrepareClientQuery(layer, query, {.prefersOutputReference = true, .method = kMethod});
+  const PreparedQuery prepared =
+      PrepareClientQuery(layer, query, {.prefersOutputReference = true, .method = kQueryCursor});
   if (WillLog(kLogEverything) && ShowsOneType(layer)) {
-    LogTrace(kMethod, "Setting the geometry type on the underlying DBTable.");
+    LogTrace(kQueryCursor, "Setting the geometry type on the underlying DBTable.");
   }
-  const TimedLine timer(kLogStep, kMethod, LogCode::Detail, "Time to perform Table::Search()");
+  const TimedLine timer(kLogStep, kQueryCursor, LogCode::Detail, "Time to perform Table::Search()");
   return prepared.Search();
 }
 
@@ -110,11 +111,11 @@ DataObjects Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObject
 }
 
 int64_t GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query) {
-  constexpr std::string_view kMethod = "GraphicFeatureLayer::GetCount";
-  const PreparedQuery prepared = PrepareClientQuery(layer, query, {.method = kMethod});
+  constexpr std::string_view kQueryCursor = "GraphicFeatureLayer::GetCount";
+  const PreparedQuery prepared = PrepareClientQuery(layer, query, {.method = kQueryCursor});
   if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
     if (const int64_t count = prepared.table->EstimateCount(); count >= 0) {
-      LogTrace(kMethod, "Approximate row count obtained using table statistics from database.");
+      LogTrace(kQueryCursor, "Approximate row count obtained using table statistics from database.");
       return count;
     }
   }

@@ -12,8 +12,9 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicFeatureLayer::QueryRelatedObjects";
-constexpr QueryRules kRelatedRules{.needsCriteria = false, .prefersOutputReference = true, .method = kMethod};
+constexpr char kQueryRelatedObjects[] = "GraphicFeatureLayer::QueryRelatedObjects";
+constexpr QueryRules kRelatedRules{
+    .needsCriteria = false, .prefersOutputReference = true, .method = kQueryRelatedObjects};
 
 // Up to so many pairs one search for all is quicker than one for each source row.
 constexpr int64_t kFewPairs = 10'000;
@@ -30,7 +31,8 @@ ComPtr<IRelationshipClass> OpenRelationship(const GraphicFeatureLayer& source, c
                                             const GraphicFeatureLayer& related, const LayerRequest& request) {
   ComPtr<IWorkspace> workspace;
   for (const GraphicFeatureLayer* side : {&related, &source}) {
-    const auto table = GetTableInVersionAndMoment(*side, kMethod, request.gdbVersion, request.historicMoment);
+    const auto table =
+        GetTableInVersionAndMoment(*side, kQueryRelatedObjects, request.gdbVersion, request.historicMoment);
     workspace = table->GetWorkspace();
     if (table != side->source.table) break;
   }
@@ -263,8 +265,8 @@ ComPtr<ISpatialReference> ChooseOutputReference(const GraphicFeatureLayer& sourc
   const ComPtr<ISpatialReference>& own = related.geometry.spatialReference;
   const ComPtr<ISpatialReference>& chosen = IsUsable(query.outputReference) ? query.outputReference : own;
   if (query.datumTransformation && !Joins(query.datumTransformation, own, chosen, nullptr)) {
-    Fail(LogAndRefuse(E_FAIL, kMethod, "Invalid Datum Transformation in the input for the operation on Layer: %s.",
-                      source.name));
+    Fail(LogAndRefuse(E_FAIL, kQueryRelatedObjects,
+                      "Invalid Datum Transformation in the input for the operation on Layer: %s.", source.name));
   }
   return chosen;
 }
@@ -280,7 +282,7 @@ DataObjectGroupArray ReadObjects(const GraphicFeatureLayer& related, const Relat
   const ComPtr<ICursor> cursor = PrepareQuery(related, rows, kRelatedRules).Search();
 
   DataObjectOptions options = query.options;
-  options.method = kMethod;
+  options.method = kQueryRelatedObjects;
   options.subFields = rows.filter.subFields;
   const DataObjectArray objects = ObtainDataObjectArray(related, cursor, options).objects;
   // They came by ascending id, so each stands where its id does.

@@ -11,7 +11,6 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicFeatureLayer::AddLayerTableTemplate";
 constexpr char kOfMap[] = "GraphicFeatureLayer::AddLayerExtensionTemplates";
 
 constexpr std::pair<GeometryType, DrawingTool> kToolsByGeometry[] = {{GeometryType::Point, DrawingTool::Point},
@@ -306,7 +305,7 @@ void AddLayerTableTemplate(GraphicFeatureLayer& layer) {
   TemplateMaker maker(layer);
   for (const auto& step : kSteps) {
     const HRESULT result = Guarded([&] { (maker.*step.run)(); });
-    LogStep(kMethod, Failed(result) ? step.failed : step.done, layer.name);
+    LogStep("GraphicFeatureLayer::AddLayerTableTemplate", Failed(result) ? step.failed : step.done, layer.name);
     if (!layer.settings.isUsedForPackaging) ThrowIfFailed(result);
   }
 }

@@ -54,14 +54,15 @@ Ignored IgnoredInputs(const GraphicFeatureLayer& layer, std::string_view version
 }
 
 ComPtr<ITable> GetTableInVersionOrBranch(const GraphicFeatureLayer& layer, std::string_view version) {
-  constexpr char kMethod[] = "VersionedTableHelper::GetTableInVersionOrBranch";
+  constexpr char kGetTableInVersionOrBranch[] = "VersionedTableHelper::GetTableInVersionOrBranch";
   const bool isBranched = layer.source.table->Info()->registration == Registration::BranchVersioned;
   const char* const kind = isBranched ? "branch" : "version";
-  const TimedLine timer(kLogEverything, kMethod, LogCode::TableInVersionOrBranch, "Getting table in %s: %s", kind,
-                        version);
+  const TimedLine timer(kLogEverything, kGetTableInVersionOrBranch, LogCode::TableInVersionOrBranch,
+                        "Getting table in %s: %s", kind, version);
   std::optional<TimedLine> opening;
   if (!version.empty() && !EqualNoCase(version, layer.versioning.versionName)) {
-    opening.emplace(kLogEverything, kMethod, isBranched ? LogCode::TableOpenedInBranch : LogCode::TableOpenedInVersion,
+    opening.emplace(kLogEverything, kGetTableInVersionOrBranch,
+                    isBranched ? LogCode::TableOpenedInBranch : LogCode::TableOpenedInVersion,
                     "Opening table in %s using dynamic data source manager", kind);
   }
   return OpenTableAt(layer.source.table, version, -1);

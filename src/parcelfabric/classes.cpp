@@ -74,8 +74,8 @@ class ParcelFabricServer final : public ComObject<ParcelServer, IParcelFabricSer
   }
 };
 
-constexpr ObjectMapEntry kClasses[] = {EntryOf<ParcelFabricServer>(kParcelFabricServerClass)};
-const ObjectMapRegistration kRegistration(kClasses);
+constexpr ObjectMapEntry kServerClasses[] = {EntryOf<ParcelFabricServer>(kParcelFabricServerClass)};
+const ObjectMapRegistration kServerRegistration(kServerClasses);
 
 }  // namespace
 }  // namespace orvane::parcelfabric

@@ -105,8 +105,8 @@ class EditingServerFunctions final : public ComObject<IEditingServerFunctions> {
   }
 };
 
-constexpr ObjectMapEntry kClasses[] = {EntryOf<EditingServerFunctions>(kClass)};
-const ObjectMapRegistration kRegistration(kClasses);
+constexpr ObjectMapEntry kEditingClasses[] = {EntryOf<EditingServerFunctions>(kClass)};
+const ObjectMapRegistration kEditingRegistration(kEditingClasses);
 
 }  // namespace
 

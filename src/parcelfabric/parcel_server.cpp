@@ -65,15 +65,15 @@ HRESULT ParcelServer::HandleRESTRequest(const RestRequest& request, RestResponse
 }
 
 void ParcelServer::ConnectMore(const MethodLog&) {
-  constexpr char kMethod[] = "ParcelFabricServer::Construct";
+  constexpr char kConstruct[] = "ParcelFabricServer::Construct";
   m_layer.Reset();
   const auto layers = Map()->GetMap()->GetLayers(ControllerLayerIds(DatasetType::ParcelFabric).front());
   if (layers.empty()) {
-    Fail(ReportHResult(kMethod, Refuse(E_FAIL, "The map has no parcel fabric layer."), "Cannot get Parcel Layer"));
+    Fail(ReportHResult(kConstruct, Refuse(E_FAIL, "The map has no parcel fabric layer."), "Cannot get Parcel Layer"));
   }
   m_layer = query<IControllerLayer>(layers.front());
   if (layers.size() > 1)
-    LogMessage(kLogDegraded, kMethod, LogCode::ParcelWarning, "Multiple Parcel layers found. Using the first one.");
+    LogMessage(kLogDegraded, kConstruct, LogCode::ParcelWarning, "Multiple Parcel layers found. Using the first one.");
 }
 
 ComPtr<IControllerDataset> ParcelServer::GetPublishedFabric() const {

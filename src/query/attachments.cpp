@@ -26,21 +26,20 @@ struct AttachmentParameters : RequestParameters, StateParameters, PageParameters
 
 namespace {
 
-using Parameters = AttachmentParameters;
-
-constexpr ParameterKey<Parameters> kOwnKeys[] = {
-    {c_objectIds, Plain<&Parameters::objectIds>},
-    {c_globalIds, Plain<&Parameters::globalIds>},
-    {"definitionExpression", Unchecked<&Parameters::definitionExpression>},
-    {"attachmentsDefinitionExpression", Unchecked<&Parameters::attachmentsDefinitionExpression>},
-    {"attachmentTypes", Plain<&Parameters::attachmentTypes>},
-    {"keywords", Plain<&Parameters::keywords>},
-    {c_size, Plain<&Parameters::size>},
-    {"returnUrl", Plain<&Parameters::returnUrl>},
-    {"returnMetadata", Plain<&Parameters::returnMetadata>},
-    {"returnDistinctKeywords", Plain<&Parameters::returnDistinctKeywords>},
+constexpr ParameterKey<AttachmentParameters> kOwnAttachmentKeys[] = {
+    {c_objectIds, Plain<&AttachmentParameters::objectIds>},
+    {c_globalIds, Plain<&AttachmentParameters::globalIds>},
+    {"definitionExpression", Unchecked<&AttachmentParameters::definitionExpression>},
+    {"attachmentsDefinitionExpression", Unchecked<&AttachmentParameters::attachmentsDefinitionExpression>},
+    {"attachmentTypes", Plain<&AttachmentParameters::attachmentTypes>},
+    {"keywords", Plain<&AttachmentParameters::keywords>},
+    {c_size, Plain<&AttachmentParameters::size>},
+    {"returnUrl", Plain<&AttachmentParameters::returnUrl>},
+    {"returnMetadata", Plain<&AttachmentParameters::returnMetadata>},
+    {"returnDistinctKeywords", Plain<&AttachmentParameters::returnDistinctKeywords>},
 };
-constexpr auto kKeys = Joined(kOwnKeys, kStateKeys<Parameters>, kPageKeys<Parameters>);
+constexpr auto kAttachmentKeys =
+    Joined(kOwnAttachmentKeys, kStateKeys<AttachmentParameters>, kPageKeys<AttachmentParameters>);
 
 constexpr char kHandler[] = "GraphicOrvane::HandleREST_QueryAttachments";
 constexpr ReadMethod kQueryInfos{"GraphicOrvane::QueryAttachmentInfos_Internal", "QueryAttachmentInfos",
@@ -54,7 +53,7 @@ int32_t GetAttachmentLimit(const GraphicOrvane& service, const GraphicFeatureLay
 }
 
 void ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                 const Parameters& parameters, AttachmentQuery& wanted) {
+                 const AttachmentParameters& parameters, AttachmentQuery& wanted) {
   GlobalIdList globalIds = ParseGlobalIdSet(parameters.globalIds);
   if (!parameters.globalIds.empty() && !layer.HasGlobalIDField())
     Fail(reporter.RefuseWithStatus(400, "This layer does NOT have GlobalID"));
@@ -67,7 +66,7 @@ void ReadParents(const ServerAndRestLogReporter& reporter, const GraphicFeatureL
 }
 
 AttachmentQuery ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
-                                    const Parameters& parameters) {
+                                    const AttachmentParameters& parameters) {
   AttachmentQuery wanted;
   ReadParents(reporter, layer, parameters, wanted);
   if (wanted.parents.IsEmpty() && wanted.parentGlobalIds.empty() && wanted.parentWhere.IsEmpty()) {
@@ -89,7 +88,7 @@ AttachmentQuery ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, co
 }
 
 AttachmentPage FindAttachments(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
-                               const Parameters& parameters, AttachmentQuery wanted) {
+                               const AttachmentParameters& parameters, AttachmentQuery wanted) {
   LayerRequest request = RequestOfCaller(parameters.gdbVersion, parameters.historicMoment);
   if (AttachmentsIgnoreMoment(layer, request.historicMoment, kHandler)) request.historicMoment = -1;
   RefreshVersion(service, request.gdbVersion, request.historicMoment);
@@ -98,12 +97,12 @@ AttachmentPage FindAttachments(const GraphicOrvane& service, const GraphicFeatur
 
 }  // namespace
 
-constinit const ParameterTable<AttachmentParameters> kAttachmentParameters = TableOf<kKeys>;
+constinit const ParameterTable<AttachmentParameters> kAttachmentParameters = TableOf<kAttachmentKeys>;
 
 void HandleREST_QueryAttachments(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, kHandler);
   GraphicOrvane& service = call.server;
-  Parameters parameters;
+  AttachmentParameters parameters;
   kAttachmentParameters.Read(ParseQueryInput(call, reporter), &parameters);
   const GraphicFeatureLayer& layer = GetDataTable(call);
   if (!layer.attachments.hasAttachments) Fail(reporter.RefuseWithStatus(400, "This layer is NOT attachments enabled"));

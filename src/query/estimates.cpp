@@ -56,9 +56,9 @@ std::vector<int32_t> ReadWantedIds(ServiceCall& call) {
 }  // namespace
 
 void HandleREST_GetEstimates(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_GetEstimates";
-  const ServerAndRestLogReporter reporter(call, kMethod);
-  const std::optional<Estimates> estimates = Estimate(GetDataTable(call), kMethod);
+  constexpr char kGetEstimates[] = "GraphicOrvane::HandleREST_GetEstimates";
+  const ServerAndRestLogReporter reporter(call, kGetEstimates);
+  const std::optional<Estimates> estimates = Estimate(GetDataTable(call), kGetEstimates);
   if (!estimates) Fail(RefuseRequest(E_FAIL, MessageFormat(Msg::EstimatesNotSupported)));
 
   GraphicOrvane& service = call.server;
@@ -69,19 +69,19 @@ void HandleREST_GetEstimates(ServiceCall& call) {
 }
 
 void HandleREST_GetEstimatesFromService(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_GetEstimatesFromService";
-  const ServerAndRestLogReporter reporter(call, kMethod);
+  constexpr char kGetEstimates[] = "GraphicOrvane::HandleREST_GetEstimatesFromService";
+  const ServerAndRestLogReporter reporter(call, kGetEstimates);
   GraphicOrvane& service = call.server;
   const auto document = MakeJSONObject();
   const ComPtr<IJSONArray> list = document->AddArray("layerEstimates");
   for (const int32_t id : ReadWantedIds(call)) {
     if (service.layers.GetControllerLayer(id)) {
-      LogError(kMethod, Msg::EstimatesNotSupported);
+      LogError(kGetEstimates, Msg::EstimatesNotSupported);
       continue;
     }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) Fail(reporter.RefuseWithStatus(400, "Layer Id: '%d' does not exist for the service.", id));
-    if (const auto estimates = Estimate(*layer, kMethod)) AddEstimates(id, *estimates, list);
+    if (const auto estimates = Estimate(*layer, kGetEstimates)) AddEstimates(id, *estimates, list);
   }
   AnswerDocument(call.response, document);
   ChargeRequest(service, kCostOfCount, list->Count());

@@ -22,17 +22,16 @@ struct FeatureParameters : RequestParameters, StateParameters, ShapeParameters {
 
 namespace {
 
-using Parameters = FeatureParameters;
-
-constexpr ParameterKey<Parameters> kOwnFeatureKeys[] = {
-    {"timeReferenceUnknownClient", Plain<&Parameters::timeReferenceUnknownClient>},
+constexpr ParameterKey<FeatureParameters> kOwnFeatureKeys[] = {
+    {"timeReferenceUnknownClient", Plain<&FeatureParameters::timeReferenceUnknownClient>},
 };
-constexpr auto kFeatureKeys = Joined(kStateKeys<Parameters>, kShapeKeys<Parameters>, kOwnFeatureKeys);
-constexpr ParameterKey<Parameters> kMetadataKey[] = {{"returnMetadata", Plain<&Parameters::returnMetadata>}};
-constexpr auto kListKeys = Joined(kStateKeys<Parameters>, kMetadataKey);
-constexpr ParameterKey<Parameters> kWidthKey[] = {{"w", Plain<&Parameters::w>}};
-constexpr auto kItemKeys = Joined(kStateKeys<Parameters>, kWidthKey);
-constexpr ParameterKey<Parameters> kPopupKeys[] = {{c_gdbVersion, Plain<&Parameters::gdbVersion>}};
+constexpr auto kFeatureKeys = Joined(kStateKeys<FeatureParameters>, kShapeKeys<FeatureParameters>, kOwnFeatureKeys);
+constexpr ParameterKey<FeatureParameters> kMetadataKey[] = {
+    {"returnMetadata", Plain<&FeatureParameters::returnMetadata>}};
+constexpr auto kListKeys = Joined(kStateKeys<FeatureParameters>, kMetadataKey);
+constexpr ParameterKey<FeatureParameters> kWidthKey[] = {{"w", Plain<&FeatureParameters::w>}};
+constexpr auto kItemKeys = Joined(kStateKeys<FeatureParameters>, kWidthKey);
+constexpr ParameterKey<FeatureParameters> kPopupKeys[] = {{c_gdbVersion, Plain<&FeatureParameters::gdbVersion>}};
 
 // A larger attachment goes to the host as a file.
 constexpr size_t kLargestInlineAttachment = 5'000'000;
@@ -88,7 +87,7 @@ class FeatureResource {
   GraphicOrvane& m_service;
   const ResourceFacts& m_facts;
   const ServerAndRestLogReporter m_reporter;
-  Parameters m_parameters;
+  FeatureParameters m_parameters;
   const GraphicFeatureLayer* m_layer = nullptr;
 };
 

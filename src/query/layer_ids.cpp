@@ -16,11 +16,11 @@ bool ReadLayers(LayersParameters& parameters, std::string_view key) {
   return true;
 }
 
-constexpr ParameterKey<LayersParameters> kKeys[] = {{c_layers, ReadLayers}};
+constexpr ParameterKey<LayersParameters> kLayersKeys[] = {{c_layers, ReadLayers}};
 
 }  // namespace
 
-constinit const ParameterTable<LayersParameters> kLayersParameters = TableOf<kKeys>;
+constinit const ParameterTable<LayersParameters> kLayersParameters = TableOf<kLayersKeys>;
 
 std::vector<int32_t> GetDataObjectLayerIds(const GraphicOrvane& service) {
   std::vector<int32_t> ids;

@@ -262,18 +262,18 @@ void HandleREST_Query3DOperation(ServiceCall& call) {
 }
 
 void HandleREST_DynamicLayerQueryOperation(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_DynamicLayerQueryOperation";
+  constexpr char kDynamicLayerQueryOperation[] = "GraphicOrvane::HandleREST_DynamicLayerQueryOperation";
   GraphicOrvane& service = call.server;
   auto parameters = ReadRequest(call, kQueryParameters);
   if (AsksForComputedRows(parameters)) return AnswerComputedQuery(call, *service.map.server, parameters);
 
   service.Meter().category = "";
-  const ServerAndRestLogReporter reporter(call, kMethod);
+  const ServerAndRestLogReporter reporter(call, kDynamicLayerQueryOperation);
   RequireFormat(call, {"json", "geojson", "pbf"});
   CheckParameters(parameters, reporter);
   const AskedLayer asked = ReadDynamicLayer(parameters.input);
   if (!asked.gdbVersion.empty()) parameters.gdbVersion = asked.gdbVersion;
-  const GraphicFeatureLayer& layer = GetDataTable(service, asked.id, kMethod);
+  const GraphicFeatureLayer& layer = GetDataTable(service, asked.id, kDynamicLayerQueryOperation);
   // Unlike a query of the layer, it needs no condition.
   const String definition = Trim(asked.definition).empty() ? "1=1" : asked.definition;
   QueryAnswer answer =

@@ -13,9 +13,10 @@ LayerRequest RequestOfCaller(std::string_view gdbVersion, Moment historicMoment)
 
 void RefreshVersion(const GraphicOrvane& service, std::string_view gdbVersion, Moment historicMoment) {
   if (!service.data.hasVersionedData) return;
-  constexpr char kMethod[] = "GraphicOrvane::RefreshVersion";
-  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail, "Call to %s, versionName='%s', historicMoment=%I64d",
-                        kMethod, gdbVersion, historicMoment);
+  constexpr char kRefreshVersion[] = "GraphicOrvane::RefreshVersion";
+  const TimedLine timer(kLogSummary, kRefreshVersion, LogCode::Detail,
+                        "Call to %s, versionName='%s', historicMoment=%I64d", kRefreshVersion, gdbVersion,
+                        historicMoment);
   const auto published = query<IVersion>(service.data.workspace);
   if (gdbVersion.empty() || historicMoment >= 0 || !published) return;
   const HRESULT found = Guarded([&] { published->FindVersion(gdbVersion); });

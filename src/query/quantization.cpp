@@ -11,13 +11,13 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::ValidateAndAddQuantizationProperties";
+constexpr char kValidateAndAddQuantizationProperties[] = "GraphicOrvane::ValidateAndAddQuantizationProperties";
 
 Envelope ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter) {
   Envelope extent;
   const JSONKind kind = parameters->Kind(c_extent);
   if (kind == JSONKind::absent || kind == JSONKind::null) {
-    LogTrace(kMethod,
+    LogTrace(kValidateAndAddQuantizationProperties,
              "extent parameter missing in quantizationParamter JSON input. Defaulting from layer spatial extent.");
     EstimateRows(layer, CurrentCaller().user, nullptr, &extent);
     return extent;
@@ -25,7 +25,7 @@ Envelope ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameter
   const auto given = Member<ComPtr<IJSONObject>>(parameters, c_extent);
   if (!given || Failed(GuardedOut(&extent, [&] { return ReadEnvelope(*given); })) || extent.IsEmpty()) {
     constexpr char kInvalid[] = "extent parameter in quantizationParameter JSON input is invalid.";
-    LogTrace(kMethod, kInvalid);
+    LogTrace(kValidateAndAddQuantizationProperties, kInvalid);
     Fail(E_FAIL, kInvalid);
   }
   if (!extent.reference) {
@@ -38,10 +38,12 @@ Envelope ReadViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameter
 void SettleViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter) {
   const Envelope extent = ReadViewExtent(layer, parameters, filter);
   if (extent.reference && filter.outputReference && !EqualObjects(extent.reference, filter.outputReference)) {
-    LogTrace(kMethod, "Input SR is different from output SR. Projecting Quantization Extent to outSR.");
+    LogTrace(kValidateAndAddQuantizationProperties,
+             "Input SR is different from output SR. Projecting Quantization Extent to outSR.");
   }
   if (parameters->Kind("originPosition") == JSONKind::absent) {
-    LogTrace(kMethod, "originPosition missing in quantizationParameter JSON input. Defaulting it to upperLeft.");
+    LogTrace(kValidateAndAddQuantizationProperties,
+             "originPosition missing in quantizationParameter JSON input. Defaulting it to upperLeft.");
   }
   // A layer with one point or none has no extent that could be divided; a tolerance alone still makes a grid.
   const bool isOfLayer = !Member<ComPtr<IJSONObject>>(parameters, c_extent);
@@ -54,7 +56,8 @@ void SettleViewExtent(const GraphicFeatureLayer& layer, IJSONObject* parameters,
 
 Grid ReadQuantization(const GraphicFeatureLayer& layer, IJSONObject* parameters, const QueryFilter& filter) {
   if (!SupportsCoordinatesQuantization(layer)) {
-    Fail(LogAndRefuse(E_QUANTIZATION_NOT_SUPPORTED, kMethod, Msg::QuantizationNotSupported));
+    Fail(LogAndRefuse(E_QUANTIZATION_NOT_SUPPORTED, kValidateAndAddQuantizationProperties,
+                      Msg::QuantizationNotSupported));
   }
   const bool isForEditing = EqualNoCase(Member<String>(parameters, "mode").value_or(""), "edit");
   if (!isForEditing) SettleViewExtent(layer, parameters, filter);

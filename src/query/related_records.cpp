@@ -25,20 +25,19 @@ struct RelatedRecordsParameters : RequestParameters, StateParameters, PageParame
 
 namespace {
 
-using Parameters = RelatedRecordsParameters;
-
-constexpr ParameterKey<Parameters> kOwnKeys[] = {
-    {c_objectIds, Plain<&Parameters::objectIds>},
-    {"relationshipId", Plain<&Parameters::relationshipId>},
-    {"definitionExpression", Unchecked<&Parameters::definitionExpression>},
-    {"outFields", Listed<&Parameters::outFields>},
-    {"returnGeometry", Plain<&Parameters::returnGeometry>},
-    {"returnCountOnly", Plain<&Parameters::returnCountOnly>},
-    {"groupBySourceOIDs", Plain<&Parameters::groupBySourceOIDs>},
-    {"timeReferenceUnknownClient", Plain<&Parameters::timeReferenceUnknownClient>},
+constexpr ParameterKey<RelatedRecordsParameters> kOwnRelatedRecordsKeys[] = {
+    {c_objectIds, Plain<&RelatedRecordsParameters::objectIds>},
+    {"relationshipId", Plain<&RelatedRecordsParameters::relationshipId>},
+    {"definitionExpression", Unchecked<&RelatedRecordsParameters::definitionExpression>},
+    {"outFields", Listed<&RelatedRecordsParameters::outFields>},
+    {"returnGeometry", Plain<&RelatedRecordsParameters::returnGeometry>},
+    {"returnCountOnly", Plain<&RelatedRecordsParameters::returnCountOnly>},
+    {"groupBySourceOIDs", Plain<&RelatedRecordsParameters::groupBySourceOIDs>},
+    {"timeReferenceUnknownClient", Plain<&RelatedRecordsParameters::timeReferenceUnknownClient>},
 };
-constexpr auto kKeys = Joined(kOwnKeys, kStateKeys<Parameters>, kPageKeys<Parameters>, kProjectionKeys<Parameters>,
-                              kShapeKeys<Parameters>);
+constexpr auto kRelatedRecordsKeys =
+    Joined(kOwnRelatedRecordsKeys, kStateKeys<RelatedRecordsParameters>, kPageKeys<RelatedRecordsParameters>,
+           kProjectionKeys<RelatedRecordsParameters>, kShapeKeys<RelatedRecordsParameters>);
 
 constexpr ReadMethod kQueryRelatedObjects{"GraphicOrvane::QueryRelatedObjects_Internal", "QueryRelatedObjects",
                                           LogCode::QueryRelatedObjectsBegin, LogCode::QueryRelatedObjectsEnd, kLogStep};
@@ -52,7 +51,7 @@ const GraphicFeatureLayer& FindRelatedLayer(const GraphicOrvane& service, const 
 }
 
 void CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& source,
-                       const Parameters& parameters) {
+                       const RelatedRecordsParameters& parameters) {
   const int32_t id = parameters.relationshipId;
   if (id < 0) Fail(RefuseRequest(E_FAIL, MessageFormat(Msg::InvalidRelationshipId)));
   const RelateInfo* relation = FindRelateInfo(source, id);
@@ -60,7 +59,7 @@ void CheckRelationship(ServiceCall& call, const ServerAndRestLogReporter& report
   RequireKnownTimeReference(reporter, FindRelatedLayer(call.server, relation), parameters.timeReferenceUnknownClient);
 }
 
-RelatedQuery RelatedQueryOf(const Parameters& parameters) {
+RelatedQuery RelatedQueryOf(const RelatedRecordsParameters& parameters) {
   RelatedQuery query{RequestOfCaller(parameters.gdbVersion, parameters.historicMoment)};
   query.objectIds = parameters.objectIds;
   query.definitionExpression = parameters.definitionExpression;
@@ -78,7 +77,7 @@ RelatedQuery RelatedQueryOf(const Parameters& parameters) {
 
 }  // namespace
 
-constinit const ParameterTable<RelatedRecordsParameters> kRelatedRecordsParameters = TableOf<kKeys>;
+constinit const ParameterTable<RelatedRecordsParameters> kRelatedRecordsParameters = TableOf<kRelatedRecordsKeys>;
 
 ServiceData QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsRequest request,
                                          const ServiceDataOptions& options) {
@@ -104,7 +103,7 @@ void HandleREST_QueryRelatedRecordsOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_QueryRelatedRecordsOperation");
   RefuseAmf(call, reporter);
   RequireFormat(call);
-  Parameters parameters;
+  RelatedRecordsParameters parameters;
   kRelatedRecordsParameters.Read(call.request.input, &parameters);
   const GraphicFeatureLayer& source = GetDataTable(call);
   CheckRelationship(call, reporter, source, parameters);

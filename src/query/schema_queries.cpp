@@ -62,12 +62,12 @@ void AddDataElement(int32_t id, IDataset* dataset, const Fields& published, Desc
 }  // namespace
 
 void HandleREST_QueryDomainsOperation(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryDomainsOperation";
-  const ServerAndRestLogReporter reporter(call, kMethod);
+  constexpr char kQueryDomainsOperation[] = "GraphicOrvane::HandleREST_QueryDomainsOperation";
+  const ServerAndRestLogReporter reporter(call, kQueryDomainsOperation);
   RequireFormat(call);
   const Layers layers = FindWantedLayers(call, reporter);
   if (IWorkspace* workspace = call.server.data.workspace) {
-    const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Refreshing domains");
+    const TimedLine timer(kLogEverything, kQueryDomainsOperation, LogCode::Trace, "Refreshing domains");
     workspace->Refresh();
   }
 

@@ -27,35 +27,34 @@ struct ServiceQueryParameters : RequestParameters, PlaceCriteria, StateParameter
 
 namespace {
 
-using Parameters = ServiceQueryParameters;
-
-constexpr char kMethod[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
+constexpr char kQueryFromServiceOperation[] = "GraphicOrvane::HandleREST_QueryFromServiceOperation";
 
 // Where a request has both keys, the first counts.
-bool ReadOtherDefinitions(Parameters& parameters, std::string_view key) {
-  return !parameters.definitions.empty() || Plain<&Parameters::definitions>(parameters, key);
+bool ReadOtherDefinitions(ServiceQueryParameters& parameters, std::string_view key) {
+  return !parameters.definitions.empty() || Plain<&ServiceQueryParameters::definitions>(parameters, key);
 }
 
-constexpr ParameterKey<Parameters> kOwnKeys[] = {
-    {"layerDefs", Plain<&Parameters::definitions>},
+constexpr ParameterKey<ServiceQueryParameters> kOwnServiceQueryKeys[] = {
+    {"layerDefs", Plain<&ServiceQueryParameters::definitions>},
     {"layerDefinitions", ReadOtherDefinitions},
-    {"time", Plain<&Parameters::time>},
-    {"resultOffset", Plain<&Parameters::resultOffset>},
-    {"resultRecordCount", Plain<&Parameters::resultRecordCount>},
-    {"returnGeometry", Plain<&Parameters::returnGeometry>},
-    {"returnIdsOnly", Plain<&Parameters::returnIdsOnly>},
-    {"returnCountOnly", Plain<&Parameters::returnCountOnly>},
-    {"returnExtentOnly", Plain<&Parameters::returnExtentOnly>},
-    {"returnDistinctValues", Plain<&Parameters::returnDistinctValues>},
-    {"timeReferenceUnknownClient", Plain<&Parameters::timeReferenceUnknownClient>},
-    {"sqlFormat", Code<&Parameters::sqlFormat, sqlFormats, Case::Exact>, Need::Lenient},
+    {"time", Plain<&ServiceQueryParameters::time>},
+    {"resultOffset", Plain<&ServiceQueryParameters::resultOffset>},
+    {"resultRecordCount", Plain<&ServiceQueryParameters::resultRecordCount>},
+    {"returnGeometry", Plain<&ServiceQueryParameters::returnGeometry>},
+    {"returnIdsOnly", Plain<&ServiceQueryParameters::returnIdsOnly>},
+    {"returnCountOnly", Plain<&ServiceQueryParameters::returnCountOnly>},
+    {"returnExtentOnly", Plain<&ServiceQueryParameters::returnExtentOnly>},
+    {"returnDistinctValues", Plain<&ServiceQueryParameters::returnDistinctValues>},
+    {"timeReferenceUnknownClient", Plain<&ServiceQueryParameters::timeReferenceUnknownClient>},
+    {"sqlFormat", Code<&ServiceQueryParameters::sqlFormat, sqlFormats, Case::Exact>, Need::Lenient},
 };
-constexpr auto kKeys = Joined(kOwnKeys, kPlaceKeys<Parameters>, kStateKeys<Parameters>, kProjectionKeys<Parameters>,
-                              kShapeKeys<Parameters>);
+constexpr auto kServiceQueryKeys =
+    Joined(kOwnServiceQueryKeys, kPlaceKeys<ServiceQueryParameters>, kStateKeys<ServiceQueryParameters>,
+           kProjectionKeys<ServiceQueryParameters>, kShapeKeys<ServiceQueryParameters>);
 
 // `filter` has the place of all layers already.
 void AddCriteria(const GraphicOrvane& service, const LayerDefinition& definition, const GraphicFeatureLayer& layer,
-                 const Parameters& parameters, QueryFilter& filter) {
+                 const ServiceQueryParameters& parameters, QueryFilter& filter) {
   const bool wantsFeatures = !parameters.returnCountOnly && !parameters.returnIdsOnly && !parameters.returnExtentOnly;
   filter.where = definition.where;
   filter.distinct = parameters.returnDistinctValues;
@@ -65,7 +64,7 @@ void AddCriteria(const GraphicOrvane& service, const LayerDefinition& definition
     ThrowIfFailed(filter.time->PutTimeReference(filter.timeReference));
   }
   if (!layer.IsTable() && wantsFeatures && parameters.returnGeometry && IsGiven(parameters.input, c_outSR)) {
-    filter.outputReference = ChooseOutputReference(service, parameters.outSR, kMethod);
+    filter.outputReference = ChooseOutputReference(service, parameters.outSR, kQueryFromServiceOperation);
   }
   if (parameters.resultRecordCount > 0) {
     filter.offset = std::max<int64_t>(parameters.resultOffset, 0);
@@ -79,7 +78,7 @@ void AddCriteria(const GraphicOrvane& service, const LayerDefinition& definition
 // The answer, layer by layer.
 class ServiceQuery {
  public:
-  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const Parameters& parameters,
+  ServiceQuery(ServiceCall& call, const ServerAndRestLogReporter& reporter, const ServiceQueryParameters& parameters,
                const QueryFilter& place)
       : m_call(call), m_service(call.server), m_reporter(reporter), m_parameters(parameters), m_place(place) {
     // Here the features are given out without a word on it.
@@ -113,11 +112,12 @@ class ServiceQuery {
  private:
   template <class Read>
   auto Reported(Read&& read) const {
-    return AnsweringFailure(m_reporter, "Unable to perform query.", [&] { return LoggingFailure(kMethod, read); });
+    return AnsweringFailure(m_reporter, "Unable to perform query.",
+                            [&] { return LoggingFailure(kQueryFromServiceOperation, read); });
   }
 
   void WriteLayer(int32_t id, const LayerDefinition& definition) {
-    const GraphicFeatureLayer& layer = GetDataTable(m_service, id, kMethod);
+    const GraphicFeatureLayer& layer = GetDataTable(m_service, id, kQueryFromServiceOperation);
     LayerQuery query{RequestOfCaller(m_parameters.gdbVersion, m_parameters.historicMoment)};
     query.datumTransformation = m_parameters.datumTransformation;
     if (!layer.IsTable()) query.filter = m_place;
@@ -151,7 +151,7 @@ class ServiceQuery {
 
   void WriteFeatures(const GraphicFeatureLayer& layer, const LayerQuery& query) {
     RequireKnownTimeReference(m_reporter, layer, m_parameters.timeReferenceUnknownClient);
-    if (IsBudgetSpent(m_budget, kMethod)) {
+    if (IsBudgetSpent(m_budget, kQueryFromServiceOperation)) {
       m_exceeded = true;
       return;
     }
@@ -181,7 +181,7 @@ class ServiceQuery {
   ServiceCall& m_call;
   GraphicOrvane& m_service;
   const ServerAndRestLogReporter& m_reporter;
-  const Parameters& m_parameters;
+  const ServiceQueryParameters& m_parameters;
   const QueryFilter& m_place;
   ShapeParameters m_shapes = m_parameters;
   JSONWriter m_writer;
@@ -194,13 +194,13 @@ class ServiceQuery {
 
 }  // namespace
 
-constinit const ParameterTable<ServiceQueryParameters> kServiceQueryParameters = TableOf<kKeys>;
+constinit const ParameterTable<ServiceQueryParameters> kServiceQueryParameters = TableOf<kServiceQueryKeys>;
 
 void HandleREST_QueryFromServiceOperation(ServiceCall& call) {
-  const ServerAndRestLogReporter reporter(call, kMethod);
+  const ServerAndRestLogReporter reporter(call, kQueryFromServiceOperation);
   RefuseAmf(call, reporter);
   RequireFormat(call);
-  Parameters parameters;
+  ServiceQueryParameters parameters;
   kServiceQueryParameters.Read(call.request.input, &parameters);
   RefuseNativeSql(parameters.sqlFormat, reporter);
   const QueryFilter place = SetupPlaceFilter(parameters, call.server.info.spatialReference);

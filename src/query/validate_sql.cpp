@@ -15,7 +15,7 @@ struct SqlParameters : RequestParameters {
 
 namespace {
 
-constexpr ParameterKey<SqlParameters> kKeys[] = {
+constexpr ParameterKey<SqlParameters> kSqlKeys[] = {
     {"sql", Unchecked<&SqlParameters::sql>},
     // Any other word means a condition.
     {"sqlType", Code<&SqlParameters::sqlType, sqlTypes, Case::Exact>, Need::Lenient},
@@ -32,7 +32,7 @@ void AddValidationError(const SqlError& error, IJSONObject* document) {
 
 }  // namespace
 
-constinit const ParameterTable<SqlParameters> kSqlParameters = TableOf<kKeys>;
+constinit const ParameterTable<SqlParameters> kSqlParameters = TableOf<kSqlKeys>;
 
 void HandleREST_ValidateSQLOperation(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_ValidateSQLOperation");

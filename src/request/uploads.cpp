@@ -29,7 +29,7 @@ UploadedItemData FetchUpload(std::string_view id) {
 
 UploadedItemData FetchUploadOrUrl(std::string_view id, std::string_view extension) {
   if (!IsUrl(id)) return FetchUpload(id);
-  constexpr char kMethod[] = "GraphicOrvaneUtil::DownloadUrlItem";
+  constexpr char kDownloadUrlItem[] = "GraphicOrvaneUtil::DownloadUrlItem";
   UploadedItemData fetched{.fileName = Format("%s.%s", NewGuid(), extension), .folder = std::make_unique<TempFolder>()};
   fetched.localPath = fetched.folder->Path() / fetched.fileName;
   // The query of a signed address is a secret.
@@ -38,9 +38,10 @@ UploadedItemData FetchUploadOrUrl(std::string_view id, std::string_view extensio
            address, fetched.folder->Path().native(), extension);
 
   const CallerIdentity caller = IdentityOfCaller();
-  LogTrace(kMethod, "Downloading Url: %s in local file: %s; referer: %s.", address, fetched.localPath, caller.referer);
+  LogTrace(kDownloadUrlItem, "Downloading Url: %s in local file: %s; referer: %s.", address, fetched.localPath,
+           caller.referer);
   if (const HRESULT downloaded = Guarded([&] { DownloadUrl(id, fetched.localPath, caller); }); Failed(downloaded)) {
-    LogMessage(kLogFailure, kMethod, LogCode::DownloadFailed, Msg::DownloadFailed, address, fetched.localPath);
+    LogMessage(kLogFailure, kDownloadUrlItem, LogCode::DownloadFailed, Msg::DownloadFailed, address, fetched.localPath);
     Fail(downloaded);
   }
   fetched.size = FileSize(fetched.localPath);

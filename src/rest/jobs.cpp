@@ -114,11 +114,12 @@ String ServicePropertiesText(const ServiceCall& call, std::string_view method) {
 }
 
 void TraceSubmission(const ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvaneUtil::GetServiceAndRequestContextProperties";
+  constexpr char kGetServiceAndRequestContextProperties[] = "GraphicOrvaneUtil::GetServiceAndRequestContextProperties";
   const ComPtr<IJSONObject> input = ParseJSON(call.request.input);
-  const String properties = ServicePropertiesText(call, kMethod), caller = RedactedText(ToJSON(GetServerEnvironment()));
-  LogTrace(kMethod, "Request Context: %s", caller);
-  LogTrace(kMethod, "FeatureServiceProperties: %s", properties);
+  const String properties = ServicePropertiesText(call, kGetServiceAndRequestContextProperties),
+               caller = RedactedText(ToJSON(GetServerEnvironment()));
+  LogTrace(kGetServiceAndRequestContextProperties, "Request Context: %s", caller);
+  LogTrace(kGetServiceAndRequestContextProperties, "FeatureServiceProperties: %s", properties);
   LogTrace("GraphicOrvane::ProcessAsyncOperation",
            "Submitting async job with the following parameters. Feature Service Properties: %s, Request context: %s, "
            "Client Request: %s",
@@ -152,9 +153,10 @@ ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
 
 void HandleREST_JobResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_JobResource");
-  constexpr char kMethod[] = "AsyncHelper::GetJobStatus";
-  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "");
-  const JobInfo job = FindJob(call, kMethod, [&](std::string_view operation) { AuthorizePoll(call, operation); });
+  constexpr char kGetServiceAndRequestContextProperties[] = "AsyncHelper::GetJobStatus";
+  const TimedLine timer(kLogEverything, kGetServiceAndRequestContextProperties, LogCode::Trace, "");
+  const JobInfo job = FindJob(call, kGetServiceAndRequestContextProperties,
+                              [&](std::string_view operation) { AuthorizePoll(call, operation); });
   AnswerDocument(call.response, JobStatusDocument(job, NowMoment()));
 }
 

@@ -37,10 +37,10 @@ OutputRules OutputRulesOf(const GraphicOrvane& service) {
 
 RestDispatcher InitREST(GraphicOrvane& service, std::span<const Route<GraphicOrvane>> routes,
                         RouteHandler<GraphicOrvane> gate) {
-  constexpr char kMethod[] = "GraphicOrvane::InitREST";
-  LogTrace(kMethod, "Initializing RESTDispatcher.");
+  constexpr char kInitREST[] = "GraphicOrvane::InitREST";
+  LogTrace(kInitREST, "Initializing RESTDispatcher.");
   RestDispatcher dispatcher(service, routes, gate);
-  LogTrace(kMethod, "Initialized RESTDispatcher.");
+  LogTrace(kInitREST, "Initialized RESTDispatcher.");
   return dispatcher;
 }
 
@@ -71,13 +71,13 @@ HRESULT GraphicOrvane::Init(IServerObjectHelper* helper) noexcept {
 }
 
 HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
-  constexpr char kMethod[] = "GraphicOrvane::Construct";
+  constexpr char kInitREST[] = "GraphicOrvane::Construct";
   return Guarded([&] {
-    TimeStart(kMethod, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
+    TimeStart(kInitREST, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
       if (!map.server) Fail(E_POINTER);
-      ReadSettingsAndConnect(map.server, nullptr, properties, kMethod);
+      ReadSettingsAndConnect(map.server, nullptr, properties, kInitREST);
       if (settings.syncEnabled && !info.mapDataSupportsSync) {
-        LogError(kMethod, Msg::LayersNotReadyForSync);
+        LogError(kInitREST, Msg::LayersNotReadyForSync);
         FailStart(E_ABORT, Msg::LayersNotReadyForSync);
       }
       for (const char* key : kCostKeys) costUnitsPerRequest[key] = map.server->GetCostUnits(key);
@@ -88,12 +88,12 @@ HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
 
 HRESULT GraphicOrvane::InitInProc(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* serviceProperties,
                                   bool asInProcess) noexcept {
-  constexpr char kMethod[] = "GraphicOrvane::InitInProc2";
+  constexpr char kInitREST[] = "GraphicOrvane::InitInProc2";
   if (!mapServer || !serviceProperties) return E_POINTER;
   inProcess = asInProcess;
   return Guarded([&] {
-    TimeStart(kMethod, Msg::InProcessStarted, Msg::InProcessEnded,
-              [&] { ReadSettingsAndConnect(mapServer, mapProperties, serviceProperties, kMethod); });
+    TimeStart(kInitREST, Msg::InProcessStarted, Msg::InProcessEnded,
+              [&] { ReadSettingsAndConnect(mapServer, mapProperties, serviceProperties, kInitREST); });
   });
 }
 
@@ -196,15 +196,15 @@ HRESULT GraphicOrvane::OnChange(IRow* row) noexcept {
 }
 
 void GraphicOrvane::CheckConnections() {
-  constexpr char kMethod[] = "GraphicOrvane::CheckWorkspaceConnectionStatus";
+  constexpr char kInitREST[] = "GraphicOrvane::CheckWorkspaceConnectionStatus";
   const int32_t interval = map.server->ConnectionCheckInterval();
   if (interval == 0) return;
   const int64_t now = MonotonicMilliseconds(), elapsed = (now - m_lastConnectionCheck) / 1000;
   if (elapsed <= interval) {
-    LogTrace(kMethod, "connectionCheckInterval : %d s. Will perform workspace connection check in %d s. ", interval,
+    LogTrace(kInitREST, "connectionCheckInterval : %d s. Will perform workspace connection check in %d s. ", interval,
              interval - elapsed);
   } else {
-    LogTrace(kMethod,
+    LogTrace(kInitREST,
              "Validate workspace database connections as elapsed time: %d s > connectionCheckInterval: %d s. Last "
              "checked time: %d s. ",
              elapsed, interval, m_lastConnectionCheck / 1000);
@@ -212,12 +212,12 @@ void GraphicOrvane::CheckConnections() {
     int32_t down = 0, available = 0;
     CountConnections(&down, &available);
     m_recycleRequested = down > 0 && available == 0;
-    LogTrace(kMethod, "QueryConnectionSummary results. connectionsDown: %d, connectionsAvailable: %d.", down,
+    LogTrace(kInitREST, "QueryConnectionSummary results. connectionsDown: %d, connectionsAvailable: %d.", down,
              available);
   }
   if (!m_recycleRequested) return;
   constexpr char kRecycling[] = "Recycling the Wexhost process due to inconsistent database connections.";
-  LogTrace(kMethod, kRecycling);
+  LogTrace(kInitREST, kRecycling);
   Fail(E_FAIL, kRecycling);
 }
 

@@ -9,15 +9,15 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::SetLayersXssPrevention";
+constexpr char kSetLayersXssPrevention[] = "GraphicOrvane::SetLayersXssPrevention";
 
 // Layer name to field names between commas; null when none are trusted.
 ComPtr<IJSONObject> ReadTrustedFields(IPropertySet* properties) {
   const std::optional<String> text = SettingText(properties, "xssTrustedFields");
   if (!text) return nullptr;
-  LogDetail(kMethod, "xssTrustedFields = %s", *text);
+  LogDetail(kSetLayersXssPrevention, "xssTrustedFields = %s", *text);
   if (ComPtr<IJSONObject> trusted = TryParseJSON(*text)) return trusted;
-  LogWarning(kMethod, "xssTrustedFields is not a JSON object: no field is trusted.");
+  LogWarning(kSetLayersXssPrevention, "xssTrustedFields is not a JSON object: no field is trusted.");
   return nullptr;
 }
 
@@ -26,7 +26,8 @@ void TellUnknownLayers(const GraphicOrvane& service, IJSONObject* trusted) {
   const auto& layers = service.layers.GetDataObjectTables();
   for (const auto& [name, fields] : trusted->Members()) {
     if (std::ranges::none_of(layers, [&](const auto& layer) { return layer.second->name == name; }))
-      LogWarning(kMethod, "xssTrustedFields names the layer '%s', which the service does not have.", name);
+      LogWarning(kSetLayersXssPrevention, "xssTrustedFields names the layer '%s', which the service does not have.",
+                 name);
   }
 }
 
@@ -34,8 +35,8 @@ void TellUnknownLayers(const GraphicOrvane& service, IJSONObject* trusted) {
 bool SaysSecond(IPropertySet* properties, const char* key, const char* first, const char* second) {
   const std::optional<String> text = SettingText(properties, key);
   if (text && !Says(text, first) && !Says(text, second)) {
-    LogWarning(kMethod, "The property %s has the value '%s', which cannot be read and counts as %s.", key, *text,
-               first);
+    LogWarning(kSetLayersXssPrevention, "The property %s has the value '%s', which cannot be read and counts as %s.",
+               key, *text, first);
   }
   return Says(text, second);
 }
@@ -45,7 +46,7 @@ bool SaysSecond(IPropertySet* properties, const char* key, const char* first, co
 void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties) {
   ServiceSettings& settings = service.settings;
   settings.xssPreventionEnabled = !SaysSecond(properties, "xssPreventionEnabled", "true", "false");
-  LogDetail(kMethod, "xssPreventionEnabled = %s", BoolText(settings.xssPreventionEnabled));
+  LogDetail(kSetLayersXssPrevention, "xssPreventionEnabled = %s", BoolText(settings.xssPreventionEnabled));
   if (!settings.xssPreventionEnabled) {
     const String everyField[] = {"*"};
     for (const auto& [id, layer] : service.layers.GetDataObjectTables()) PutTrustedFields(*layer, everyField);
@@ -53,9 +54,10 @@ void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties) {
   }
 
   settings.xssValidateInputOnly = !SaysSecond(properties, "xssPreventionRule", "input", "inputOutput");
-  LogDetail(kMethod, "xssPreventionRule = %s", settings.xssValidateInputOnly ? "input" : "inputOutput");
+  LogDetail(kSetLayersXssPrevention, "xssPreventionRule = %s", settings.xssValidateInputOnly ? "input" : "inputOutput");
   settings.xssRejectInvalidInput = !SaysSecond(properties, "xssInputRule", "rejectInvalid", "sanitizeInvalid");
-  LogDetail(kMethod, "xssInputRule = %s", settings.xssRejectInvalidInput ? "rejectInvalid" : "sanitizeInvalid");
+  LogDetail(kSetLayersXssPrevention, "xssInputRule = %s",
+            settings.xssRejectInvalidInput ? "rejectInvalid" : "sanitizeInvalid");
 
   const ComPtr<IJSONObject> trusted = ReadTrustedFields(properties);
   TellUnknownLayers(service, trusted);
@@ -64,7 +66,7 @@ void SetLayersXssPrevention(GraphicOrvane& service, IPropertySet* properties) {
     layer->protection.xssRejectInvalidInput = settings.xssRejectInvalidInput;
     const String fields = Member<String>(trusted, layer->name).value_or("");
     if (fields.empty()) continue;
-    LogStep(kMethod, "Layer: %s has trusted field(s): %s", layer->name, fields);
+    LogStep(kSetLayersXssPrevention, "Layer: %s has trusted field(s): %s", layer->name, fields);
     PutTrustedFields(*layer, Split(fields, ","));
   }
 }

@@ -18,7 +18,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::ReadProperties";
+constexpr char kReadProperties[] = "GraphicOrvane::ReadProperties";
 constexpr char kAllowOthersToQuery[] = "allowOthersToQuery", kAllowOthersToUpdate[] = "allowOthersToUpdate",
                kAllowOthersToDelete[] = "allowOthersToDelete";
 constexpr char kOfExtension[] = "extensions.Orvane.properties", kOfService[] = "the service's own properties";
@@ -35,7 +35,8 @@ struct Reading {
 
 // A word that nobody knows has a meaning all the same, but hardly the one that was meant.
 void TellUnreadable(std::string_view key, std::string_view text, std::string_view meaning) {
-  LogWarning(kMethod, "The property %s has the value '%s', which cannot be read and counts as %s.", key, text, meaning);
+  LogWarning(kReadProperties, "The property %s has the value '%s', which cannot be read and counts as %s.", key, text,
+             meaning);
 }
 
 // Any word but "true" is false.
@@ -54,19 +55,20 @@ void ReadZDefault(const Reading& reading) {
   value = number && !std::isnan(*number) ? *number : 0;
   if (reading.text && !number) TellUnreadable(reading.key, *reading.text, "0");
   if (!number) {
-    LogMessage(kLogSummary, kMethod, LogCode::ZDefaultNotReadable, Msg::PropertyNotParsed, reading.key,
+    LogMessage(kLogSummary, kReadProperties, LogCode::ZDefaultNotReadable, Msg::PropertyNotParsed, reading.key,
                reading.text.value_or(""), Format("%f", value));
   } else if (std::isnan(*number)) {
-    LogMessage(kLogFailure, kMethod, LogCode::ZDefaultNotReadable, Msg::PropertyIsNaN, reading.key,
+    LogMessage(kLogFailure, kReadProperties, LogCode::ZDefaultNotReadable, Msg::PropertyIsNaN, reading.key,
                Format("%f", value));
   }
-  if (reading.text) LogMessage(kLogSummary, kMethod, LogCode::ZDefault, "%s: %f", reading.key, value);
+  if (reading.text) LogMessage(kLogSummary, kReadProperties, LogCode::ZDefault, "%s: %f", reading.key, value);
 }
 
 void ReadUpdateWithoutM(const Reading& reading) {
   if (!reading.text) return;
   const bool allowed = reading.settings.allowUpdateWithoutMValues = ReadBoolean(reading.key, reading.text);
-  LogMessage(kLogSummary, kMethod, LogCode::AllowUpdateWithoutMValues, "%s: %s", reading.key, BoolText(allowed));
+  LogMessage(kLogSummary, kReadProperties, LogCode::AllowUpdateWithoutMValues, "%s: %s", reading.key,
+             BoolText(allowed));
 }
 
 void ReadGeometryUpdates(const Reading& reading) {
@@ -74,7 +76,7 @@ void ReadGeometryUpdates(const Reading& reading) {
   if (reading.text) settings.allowGeometryUpdates = !Says(reading.text, "false");
   if (settings.allowGeometryUpdates && reading.text && !Says(reading.text, "true"))
     TellUnreadable(reading.key, *reading.text, "true");
-  LogDetail(kMethod,
+  LogDetail(kReadProperties,
             "allowGeometryUpdates = %s, includeTopologyLayer = %s, suportsMultipleTopologyLayers = %s, "
             "allowTrueCurvesUpdates = %s.onlyAllowTrueCurveUpdatesByTrueCurveClients = %s.",
             Capitalised(settings.allowGeometryUpdates), Capitalised(settings.includeTopologyLayer),
@@ -86,17 +88,17 @@ void ReadOwnership(const Reading& reading) {
   OwnershipAccess& access = reading.settings.ownershipAccessControl;
   access = {.enabled = ReadBoolean(reading.key, reading.text)};
   if (!access.enabled) {
-    LogDetail(kMethod, "Ownership-based Access Control is not enabled.");
+    LogDetail(kReadProperties, "Ownership-based Access Control is not enabled.");
     return;
   }
   const auto allows = [&](const char* key) { return ReadBoolean(key, SettingText(reading.properties, key)); };
   access.othersMayUpdate = allows(kAllowOthersToUpdate);
   access.othersMayDelete = allows(kAllowOthersToDelete);
   const std::optional<String> mayQuery = SettingText(reading.properties, kAllowOthersToQuery);
-  if (!mayQuery) LogDetail(kMethod, "allowOthersToQuery: is missing, using value: true for it.");
+  if (!mayQuery) LogDetail(kReadProperties, "allowOthersToQuery: is missing, using value: true for it.");
   access.othersMayQuery = !mayQuery || allows(kAllowOthersToQuery);
   reading.service.map.server->PutOwnership(access);
-  LogDetail(kMethod,
+  LogDetail(kReadProperties,
             "Ownership-based Access Control is enabled. allowOthersToQuery = %s, allowOthersToUpdate = %s, "
             "allowOthersToDelete = %s.",
             Capitalised(access.othersMayQuery), Capitalised(access.othersMayUpdate),
@@ -106,7 +108,7 @@ void ReadOwnership(const Reading& reading) {
 void ReadRealm(const Reading& reading) {
   if (!reading.text) return;
   reading.settings.realm = *reading.text;
-  LogDetail(kMethod, "Realm is %s. ", *reading.text);
+  LogDetail(kReadProperties, "Realm is %s. ", *reading.text);
 }
 
 // A rule that is not `other` leaves the key's default.
@@ -115,7 +117,7 @@ void ReadVersionRule(const Reading& reading) {
   VersionCreationRule& rule = reading.settings.*member = ServiceSettings().*member;
   if (!reading.text) return;
   const VersionCreationRule named = StringToVersionCreationRule(*reading.text);
-  LogDetail(kMethod, "%s input = %s; interpreted rule = %s.", reading.key, *reading.text,
+  LogDetail(kReadProperties, "%s input = %s; interpreted rule = %s.", reading.key, *reading.text,
             VersionCreationRuleToString(named));
   if (named == other) rule = other;
   if (named != rule) {
@@ -127,19 +129,19 @@ void ReadDirectionPolicy(const Reading& reading) {
   if (!reading.text) return;
   const std::optional<int32_t> code = CodeOfNoCase(invalidLayerSyncDirectionPolicies, *reading.text);
   if (!code) {
-    LogMessage(kLogFailure, kMethod, LogCode::SyncDirectionPolicyUnsupported, "%s is not a supported value for %s.",
-               *reading.text, reading.key);
+    LogMessage(kLogFailure, kReadProperties, LogCode::SyncDirectionPolicyUnsupported,
+               "%s is not a supported value for %s.", *reading.text, reading.key);
     Fail(E_SYNC_DIRECTION_POLICY, Message(Msg::SyncDirectionPolicyUnsupported));
   }
   reading.settings.invalidLayerSyncDirectionPolicy = InvalidSyncDirectionPolicy{*code};
-  LogDetail(kMethod, "%s = %s.", reading.key, TextOf(invalidLayerSyncDirectionPolicies, *code));
+  LogDetail(kReadProperties, "%s = %s.", reading.key, TextOf(invalidLayerSyncDirectionPolicies, *code));
 }
 
 void ReadMaxCacheAge(const Reading& reading) {
   const int64_t seconds = LeadingInteger(reading.text.value_or(""));
   if (reading.text && !ParseInteger(*reading.text)) TellUnreadable(reading.key, *reading.text, std::to_string(seconds));
   if (seconds > 0 && seconds <= INT32_MAX) reading.settings.maxCacheAge = static_cast<int32_t>(seconds);
-  LogDetail(kMethod, "%s = %ld.", reading.key, reading.settings.maxCacheAge);
+  LogDetail(kReadProperties, "%s = %ld.", reading.key, reading.settings.maxCacheAge);
 }
 
 void ReadDateFieldsZone(const Reading& reading) {
@@ -151,7 +153,7 @@ void ReadLastModified(const Reading& reading) {
   ServiceSettings& settings = reading.settings;
   settings.includeLastModifiedHeader = ReadBoolean(reading.key, reading.text) || settings.enableQueryResponseCaching;
   if (reading.text && !settings.enableQueryResponseCaching) {
-    LogDetail(kMethod, "%s = %s.", reading.key, BoolText(settings.includeLastModifiedHeader));
+    LogDetail(kReadProperties, "%s = %s.", reading.key, BoolText(settings.includeLastModifiedHeader));
   }
 }
 
@@ -161,9 +163,9 @@ void ReadCachedLayers(const Reading& reading) {
   try {
     reading.settings.layerCacheExpirations = ParseLayerCache(*reading.text);
   } catch (const HResultError&) {
-    Fail(Logged(E_ABORT, kMethod, "Exception while reading layerCache property."));
+    Fail(Logged(E_ABORT, kReadProperties, "Exception while reading layerCache property."));
   }
-  LogDetail(kMethod, "%s = %s.", reading.key, *reading.text);
+  LogDetail(kReadProperties, "%s = %s.", reading.key, *reading.text);
 }
 
 // Read with the row above it, or where it is needed.
@@ -278,10 +280,10 @@ constexpr Setting kSettings[] = {
 void CheckName(const char* place, std::string_view name, enum Source source) {
   const auto found = std::ranges::find_if(kSettings, [&](const Setting& row) { return EqualNoCase(row.key, name); });
   if (found == std::end(kSettings)) {
-    Fail(LogAndRefuse(E_INVALIDARG, kMethod, "%s has the unknown member '%s'.", place, name));
+    Fail(LogAndRefuse(E_INVALIDARG, kReadProperties, "%s has the unknown member '%s'.", place, name));
   }
   if (found->source != source) {
-    LogWarning(kMethod, "%s has no effect in %s: it belongs into %s.", name, place,
+    LogWarning(kReadProperties, "%s has no effect in %s: it belongs into %s.", name, place,
                found->source == Service ? kOfExtension : kOfService);
   }
 }
@@ -290,11 +292,11 @@ void ReadFlag(const Reading& reading, Flag member, Report report) {
   bool& value = reading.settings.*member;
   if (reading.text) value = ReadBoolean(reading.key, reading.text);
   if (report == Always || (report == WhenGiven && reading.text) || (report == WhenTrue && value)) {
-    LogDetail(kMethod, "%s = %s.", reading.key, BoolText(value));
+    LogDetail(kReadProperties, "%s = %s.", reading.key, BoolText(value));
   } else if (reading.text && (report == AsGiven || report == AsGivenOrAbsent)) {
-    LogDetail(kMethod, "%s = %s.", reading.key, *reading.text);
+    LogDetail(kReadProperties, "%s = %s.", reading.key, *reading.text);
   } else if (report == AsGivenOrAbsent) {
-    LogDetail(kMethod, "%s is not present.", reading.key);
+    LogDetail(kReadProperties, "%s is not present.", reading.key);
   }
 }
 
@@ -315,8 +317,8 @@ void CheckCapabilityWords(std::string_view extension, std::string_view known) {
   const ExtensionDefinition* own = definition ? definition->FindExtension(extension) : nullptr;
   for (const String& word : Split(own ? own->capabilities.value_or("") : "", ",")) {
     if (!HasCapability(known, word))
-      Fail(LogAndRefuse(E_INVALIDARG, kMethod, "extensions.%s.capabilities has the unknown word '%s'.", extension,
-                        word));
+      Fail(LogAndRefuse(E_INVALIDARG, kReadProperties, "extensions.%s.capabilities has the unknown word '%s'.",
+                        extension, word));
   }
 }
 
@@ -374,7 +376,7 @@ void TellLayersWithoutOwners(const GraphicOrvane& service) {
     if (isOrdinary && layer->tracking.editorTrackingInfo.creator.empty()) open.push_back(layer->name);
   }
   if (!open.empty()) {
-    LogWarning(kMethod, "Ownership has no effect on these layers, whose tables track no editors: %s.",
+    LogWarning(kReadProperties, "Ownership has no effect on these layers, whose tables track no editors: %s.",
                Join(open, ", "));
   }
 }

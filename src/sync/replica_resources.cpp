@@ -73,13 +73,14 @@ constinit const ParameterTable<ReplicaListParameters> kReplicaListParameters = T
 constinit const ParameterTable<UnregisterParameters> kUnregisterParameters = TableOf<kUnregisterKeys>;
 
 void HandleREST_ReplicasResource(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_ReplicasResource";
-  const ServerAndRestLogReporter reporter(call, kMethod);
-  const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestReplicasBegin, LogCode::RestReplicasEnd);
+  constexpr char kReplicasResource[] = "GraphicOrvane::HandleREST_ReplicasResource";
+  const ServerAndRestLogReporter reporter(call, kReplicasResource);
+  const OperationTimeLogger timer(kReplicasResource, kReplicasResource, LogCode::RestReplicasBegin,
+                                  LogCode::RestReplicasEnd);
   GraphicOrvane& service = call.server;
   service.Meter().category = "replicas";
   ReplicaListParameters parameters = ReadParameters(call, reporter, kReplicaListParameters);
-  if (!service.data.hasVersionedData) IgnoreVersions(parameters, kMethod);
+  if (!service.data.hasVersionedData) IgnoreVersions(parameters, kReplicasResource);
 
   ComPtr<IJSONArray> list;
   AnswerFailure(reporter, WriteReplicas(service.data.workspace, FeatureServiceUrl(), parameters.returnVersion,
@@ -88,9 +89,10 @@ void HandleREST_ReplicasResource(ServiceCall& call) {
 }
 
 void HandleREST_ReplicaResource(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_ReplicaResource";
-  const ServerAndRestLogReporter reporter(call, kMethod);
-  const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestReplicaBegin, LogCode::RestReplicaEnd);
+  constexpr char kReplicasResource[] = "GraphicOrvane::HandleREST_ReplicaResource";
+  const ServerAndRestLogReporter reporter(call, kReplicasResource);
+  const OperationTimeLogger timer(kReplicasResource, kReplicasResource, LogCode::RestReplicaBegin,
+                                  LogCode::RestReplicaEnd);
   call.server.Meter().category = "replica";
   ComPtr<IJSONObject> description;
   AnswerFailure(reporter,
@@ -99,9 +101,9 @@ void HandleREST_ReplicaResource(ServiceCall& call) {
 }
 
 void HandleREST_UnregisterReplicaOperation(ServiceCall& call) {
-  constexpr char kMethod[] = "GraphicOrvane::HandleREST_UnregisterReplicaOperation";
-  const ServerAndRestLogReporter reporter(call, kMethod);
-  const OperationTimeLogger timer(kMethod, kMethod, LogCode::RestUnregisterReplicaBegin,
+  constexpr char kReplicasResource[] = "GraphicOrvane::HandleREST_UnregisterReplicaOperation";
+  const ServerAndRestLogReporter reporter(call, kReplicasResource);
+  const OperationTimeLogger timer(kReplicasResource, kReplicasResource, LogCode::RestUnregisterReplicaBegin,
                                   LogCode::RestUnregisterReplicaEnd);
   const GraphicOrvane& service = call.server;
   const String id = ReadParameters(call, reporter, kUnregisterParameters).replicaID;

@@ -11,14 +11,16 @@ namespace orvane {
 namespace {
 
 void CopyToOutputStore(const GraphicOrvane& service, const path& file, std::string_view key) {
-  constexpr char kMethod[] = "GraphicOrvane::GetResponseForTransportURLOutputStore";
+  constexpr char kGetResponseForTransportURLOutputStore[] = "GraphicOrvane::GetResponseForTransportURLOutputStore";
   if (!exists(file)) {
-    Fail(Logged(E_FAIL, kMethod, "Could not find file %s. Failed to generate response.", file.native()));
+    Fail(Logged(E_FAIL, kGetResponseForTransportURLOutputStore, "Could not find file %s. Failed to generate response.",
+                file.native()));
   }
   if (Failed(GetOutputStore(service)->PutFile(file.native(), key))) {
-    Fail(Logged(E_FAIL, kMethod, "Failed to copy file: %s to output store.", file.filename().native()));
+    Fail(Logged(E_FAIL, kGetResponseForTransportURLOutputStore, "Failed to copy file: %s to output store.",
+                file.filename().native()));
   }
-  LogTrace(kMethod, "Successfully copied file to output store.");
+  LogTrace(kGetResponseForTransportURLOutputStore, "Successfully copied file to output store.");
 }
 
 }  // namespace

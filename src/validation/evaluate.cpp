@@ -70,16 +70,15 @@ void ReadTypes(EvaluateParams& parameters, std::string_view key) {
   }
 }
 
-using P = EvaluateParams;
-constexpr ParameterKey<P> kKeys[] = {
-    {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
-    {c_sessionId, Plain<&P::sessionId>, Need::Exact},
+constexpr ParameterKey<EvaluateParams> kEvaluateKeys[] = {
+    {c_gdbVersion, Plain<&EvaluateParams::gdbVersion>, Need::Exact},
+    {c_sessionId, Plain<&EvaluateParams::sessionId>, Need::Exact},
     {"evaluationArea", ReadArea, Need::Exact},
-    {"changesInVersion", Plain<&P::changesInVersion>, Need::Exact},
+    {"changesInVersion", Plain<&EvaluateParams::changesInVersion>, Need::Exact},
     {"selection", Throwing<ReadSelection>, Need::Exact},
     {"evaluationType", Throwing<ReadTypes>, Need::Required},
-    {c_returnEdits, Plain<&P::returnEdits>, Need::Exact},
-    {c_async, Plain<&P::async>, Need::Exact},
+    {c_returnEdits, Plain<&EvaluateParams::returnEdits>, Need::Exact},
+    {c_async, Plain<&EvaluateParams::async>, Need::Exact},
 };
 
 // The attribute rules of one request.
@@ -205,7 +204,7 @@ void NoteEvaluated(const Operation& operation) {
 
 }  // namespace
 
-constinit const ParameterTable<EvaluateParams> kEvaluateParameters = TableOf<kKeys>;
+constinit const ParameterTable<EvaluateParams> kEvaluateParameters = TableOf<kEvaluateKeys>;
 
 void HandleREST_EvaluateOperation(Call& call) {
   Operation operation(call);

@@ -58,12 +58,11 @@ void ReadErrorFeatures(UpdateErrorsParams& parameters, std::string_view key) {
   }
 }
 
-using P = UpdateErrorsParams;
-constexpr ParameterKey<P> kKeys[] = {
-    {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
-    {c_sessionId, Plain<&P::sessionId>, Need::Exact},
+constexpr ParameterKey<UpdateErrorsParams> kUpdateErrorsKeys[] = {
+    {c_gdbVersion, Plain<&UpdateErrorsParams::gdbVersion>, Need::Exact},
+    {c_sessionId, Plain<&UpdateErrorsParams::sessionId>, Need::Exact},
     {c_errorFeatures, Throwing<ReadErrorFeatures>, Need::Required},
-    {c_returnEdits, Plain<&P::returnEdits>, Need::Exact},
+    {c_returnEdits, Plain<&UpdateErrorsParams::returnEdits>, Need::Exact},
 };
 
 ComPtr<ITable> GetTopologyErrorTable(const Operation& operation, ErrorType type) {
@@ -184,7 +183,7 @@ void UpdateGroup(const Operation& operation, RuleType ruleType, ErrorType type, 
 
 }  // namespace
 
-constinit const ParameterTable<UpdateErrorsParams> kUpdateErrorsParameters = TableOf<kKeys>;
+constinit const ParameterTable<UpdateErrorsParams> kUpdateErrorsParameters = TableOf<kUpdateErrorsKeys>;
 
 void HandleREST_UpdateErrorsOperation(Call& call) {
   Operation operation(call);

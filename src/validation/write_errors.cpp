@@ -14,11 +14,12 @@ namespace {
 constexpr char kErrorLayerId[] = "errorLayerId";
 constexpr int32_t kMissingFeature = 0;
 
-using P = WriteErrorsParams;
-constexpr ParameterKey<P> kKeys[] = {
-    {c_category, ReadCategory, Need::Required},           {c_gdbVersion, Plain<&P::gdbVersion>, Need::Exact},
-    {c_sessionId, Plain<&P::sessionId>, Need::Exact},     {c_errors, Throwing<ReadErrors>, Need::Required},
-    {c_returnEdits, Plain<&P::returnEdits>, Need::Exact},
+constexpr ParameterKey<WriteErrorsParams> kWriteErrorsKeys[] = {
+    {c_category, ReadCategory, Need::Required},
+    {c_gdbVersion, Plain<&WriteErrorsParams::gdbVersion>, Need::Exact},
+    {c_sessionId, Plain<&WriteErrorsParams::sessionId>, Need::Exact},
+    {c_errors, Throwing<ReadErrors>, Need::Required},
+    {c_returnEdits, Plain<&WriteErrorsParams::returnEdits>, Need::Exact},
 };
 
 // -1 when the map does not show that table.
@@ -128,7 +129,7 @@ void WriteErrors(const Operation& operation, WriteErrorsParams& parameters, IJSO
 
 }  // namespace
 
-constinit const ParameterTable<WriteErrorsParams> kWriteErrorsParameters = TableOf<kKeys>;
+constinit const ParameterTable<WriteErrorsParams> kWriteErrorsParameters = TableOf<kWriteErrorsKeys>;
 
 void HandleREST_WriteErrorsOperation(Call& call) {
   Operation operation(call);

@@ -23,17 +23,16 @@ struct DifferencesParameters : SessionParameters {
 
 namespace {
 
-using Parameters = DifferencesParameters;
-using ResultType = Parameters::ResultType;
+using ResultType = DifferencesParameters::ResultType;
 
-constexpr ParameterKey<Parameters> kKeys[] = {
-    {c_sessionId, Plain<&Parameters::sessionId>, Need::Exact},
-    {c_moment, PastMoment<&Parameters::moment>, Need::Exact},
-    {"fromMoment", GivenMoment<&Parameters::fromMoment>, Need::Exact},
-    {c_resultType, Word<&Parameters::resultType, differencesResultTypes>, Need::Exact},
-    {c_layers, Plain<&Parameters::layers>, Need::Exact},
-    {c_async, Plain<&Parameters::async>, Need::Exact},
-    {c_outSR, Plain<&Parameters::outSR>, Need::Exact},
+constexpr ParameterKey<DifferencesParameters> kKeys[] = {
+    {c_sessionId, Plain<&DifferencesParameters::sessionId>, Need::Exact},
+    {c_moment, PastMoment<&DifferencesParameters::moment>, Need::Exact},
+    {"fromMoment", GivenMoment<&DifferencesParameters::fromMoment>, Need::Exact},
+    {c_resultType, Word<&DifferencesParameters::resultType, differencesResultTypes>, Need::Exact},
+    {c_layers, Plain<&DifferencesParameters::layers>, Need::Exact},
+    {c_async, Plain<&DifferencesParameters::async>, Need::Exact},
+    {c_outSR, Plain<&DifferencesParameters::outSR>, Need::Exact},
 };
 
 constexpr std::pair<Change, const char*> kKinds[] = {
@@ -44,7 +43,7 @@ struct Span {
   Moment from = 0, to = 0;
 };
 
-Span ChooseSpan(const VersionOperation& operation, const Parameters& parameters) {
+Span ChooseSpan(const VersionOperation& operation, const DifferencesParameters& parameters) {
   if (parameters.fromMoment != 0 && !operation.info.isDefault) {
     Fail(operation.Report(E_PARAMETER_VALUE, "Invalid fromMoment for branch. The fromMoment can be empty or 0 only.",
                           MessageFormat(Msg::FromMomentOnlyOnDefault)));
@@ -118,7 +117,7 @@ class DifferenceWriter {
   bool m_hasList = false, m_hasLayer = false;
 };
 
-void WriteLayers(const VersionOperation& operation, const Parameters& parameters, const Span& span,
+void WriteLayers(const VersionOperation& operation, const DifferencesParameters& parameters, const Span& span,
                  DifferenceWriter& writer) {
   const std::vector<String> modified =
       operation.Check([&] { return GetModifiedClasses(operation, span); }, "Get modified classes failure");
@@ -141,7 +140,7 @@ constinit const ParameterTable<DifferencesParameters> kDifferencesParameters = T
 
 void HandleREST_DifferencesOperation(Call& call) {
   VersionOperation operation(call);
-  const Parameters parameters = operation.Begin(kDifferencesParameters);
+  const DifferencesParameters parameters = operation.Begin(kDifferencesParameters);
   if (parameters.async) return operation.AnswerWithJob(true);
 
   operation.Open();

@@ -18,32 +18,31 @@ struct MergeParameters : SessionParameters {
 
 namespace {
 
-using Parameters = MergeParameters;
-
 // The bit of "versionPosted".
 constexpr uint64_t kPostedEvent = 64;
 
-void SomeRows(Parameters& parameters, std::string_view key) {
+void SomeRows(MergeParameters& parameters, std::string_view key) {
   parameters.rows = TakeRows(parameters.input, key);
   if (parameters.rows.empty()) Fail(E_PARAMETER_VALUE);
 }
 
-using Key = ParameterKey<Parameters>;
-constexpr Key kSession = {c_sessionId, Plain<&Parameters::sessionId>, Need::Required};
-constexpr Key kDetection = {"conflictDetection", Word<&Parameters::detection, conflictDetectionTypes>, Need::Exact};
-constexpr Key kAsync = {c_async, Plain<&Parameters::async>, Need::Exact};
+using Key = ParameterKey<MergeParameters>;
+constexpr Key kSession = {c_sessionId, Plain<&MergeParameters::sessionId>, Need::Required};
+constexpr Key kDetection = {"conflictDetection", Word<&MergeParameters::detection, conflictDetectionTypes>,
+                            Need::Exact};
+constexpr Key kAsync = {c_async, Plain<&MergeParameters::async>, Need::Exact};
 
 constexpr Key kReconcileKeys[] = {kSession,
-                                  {"abortIfConflicts", Plain<&Parameters::abortIfConflicts>, Need::Exact},
+                                  {"abortIfConflicts", Plain<&MergeParameters::abortIfConflicts>, Need::Exact},
                                   kDetection,
-                                  {"withPost", Plain<&Parameters::withPost>, Need::Exact},
+                                  {"withPost", Plain<&MergeParameters::withPost>, Need::Exact},
                                   kAsync};
-constexpr Key kRestoreKeys[] = {kSession, {c_rows, Rows<&Parameters::rows>, Need::Required}};
-constexpr Key kPostKeys[] = {kSession, {c_rows, Rows<&Parameters::rows>, Need::Exact}, kAsync};
+constexpr Key kRestoreKeys[] = {kSession, {c_rows, Rows<&MergeParameters::rows>, Need::Required}};
+constexpr Key kPostKeys[] = {kSession, {c_rows, Rows<&MergeParameters::rows>, Need::Exact}, kAsync};
 constexpr Key kPartialPostKeys[] = {kSession, {c_rows, Throwing<SomeRows>, Need::Required}, kDetection, kAsync};
 
 // Whether there are conflicts.
-bool Reconcile(const VersionOperation& operation, const Parameters& parameters) {
+bool Reconcile(const VersionOperation& operation, const MergeParameters& parameters) {
   return operation.version->Reconcile(kDefaultVersionName, parameters.abortIfConflicts,
                                       parameters.detection == ConflictDetection::ByAttribute);
 }
@@ -130,7 +129,7 @@ constinit const ParameterTable<MergeParameters> kReconcileParameters = TableOf<k
 
 void HandleREST_ReconcileOperation(Call& call) {
   VersionOperation operation(call);
-  const Parameters parameters = operation.Begin(kReconcileParameters);
+  const MergeParameters parameters = operation.Begin(kReconcileParameters);
   if (parameters.async) return operation.AnswerWithJob();
   operation.OpenByGuid();
   operation.CheckSession([&] { operation.Resume(); }, "ResumeServerSideSession");
@@ -155,7 +154,7 @@ void HandleREST_ReconcileOperation(Call& call) {
 
 void HandleREST_RestoreRowsOperation(Call& call) {
   VersionOperation operation(call);
-  const Parameters parameters = operation.Begin(kRestoreRowsParameters);
+  const MergeParameters parameters = operation.Begin(kRestoreRowsParameters);
   operation.Open("GetVersion failure");
   operation.RefuseDefault();
   operation.CheckPlainly([&] { operation.Resume(); }, "ResumeServerSideSession failure");
@@ -177,7 +176,7 @@ void HandleREST_RestoreRowsOperation(Call& call) {
 
 void HandleREST_PostOperation(Call& call) {
   VersionOperation operation(call);
-  const Parameters parameters = operation.Begin(kPostParameters);
+  const MergeParameters parameters = operation.Begin(kPostParameters);
   RefuseRowsOfTopologies(operation, parameters.rows);
   if (parameters.async) return operation.AnswerWithJob();
   PrepareVersionForPost(operation);
@@ -198,7 +197,7 @@ void HandleREST_PostOperation(Call& call) {
 
 void HandleREST_PartialPostOperation(Call& call) {
   VersionOperation operation(call);
-  const Parameters parameters = operation.Begin(kPartialPostParameters);
+  const MergeParameters parameters = operation.Begin(kPartialPostParameters);
   if (parameters.async) return operation.AnswerWithJob();
   PrepareVersionForPost(operation);
 

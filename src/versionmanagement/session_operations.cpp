@@ -12,18 +12,17 @@ struct EditingParameters : SessionParameters {
 
 namespace {
 
-using Parameters = EditingParameters;
+constexpr ParameterKey<EditingParameters> kSessionKey = {c_sessionId, Plain<&EditingParameters::sessionId>,
+                                                         Need::Required};
 
-constexpr ParameterKey<Parameters> kSessionKey = {c_sessionId, Plain<&Parameters::sessionId>, Need::Required};
-
-constexpr ParameterKey<Parameters> kSessionKeys[] = {kSessionKey};
-constexpr ParameterKey<Parameters> kStopEditingKeys[] = {
+constexpr ParameterKey<EditingParameters> kSessionKeys[] = {kSessionKey};
+constexpr ParameterKey<EditingParameters> kStopEditingKeys[] = {
     kSessionKey,
-    {"saveEdits", Plain<&Parameters::saveEdits>, Need::Required},
+    {"saveEdits", Plain<&EditingParameters::saveEdits>, Need::Required},
 };
-constexpr ParameterKey<Parameters> kUndoKeys[] = {
+constexpr ParameterKey<EditingParameters> kUndoKeys[] = {
     kSessionKey,
-    {c_moment, AnyMoment<&Parameters::moment>, Need::Required},
+    {c_moment, AnyMoment<&EditingParameters::moment>, Need::Required},
 };
 
 }  // namespace
@@ -81,7 +80,7 @@ void HandleREST_StartEditingOperation(Call& call) {
 
 void HandleREST_StopEditingOperation(Call& call) {
   VersionOperation operation(call);
-  const Parameters parameters = operation.Begin(kStopEditingParameters);
+  const EditingParameters parameters = operation.Begin(kStopEditingParameters);
   operation.Open(nullptr);
   operation.CheckSession([&] { operation.Resume(); }, "ResumeServerSideSession");
 

@@ -13,7 +13,7 @@ namespace orvane {
 
 namespace {
 
-bool ShowsLength(const Field& field) {
+bool TellsLength(const Field& field) {
   constexpr FieldType kTypes[] = {FieldType::String, FieldType::Date, FieldType::GUID, FieldType::GlobalID,
                                   FieldType::XML};
   return field.length > 0 && std::ranges::count(kTypes, field.type) > 0;
@@ -80,7 +80,7 @@ void AMFSerializerZRN::WriteFields(const DataObjectArray& objects) {
     m_writer.WriteString(info.name);
     m_writer.WriteString(info.alias.empty() ? info.name : info.alias);
     m_writer.WriteString(GetFieldTypeName(info.type));
-    m_writer.WriteVariant(ShowsLength(info) ? Variant(info.length) : Variant::Null());
+    m_writer.WriteVariant(TellsLength(info) ? Variant(info.length) : Variant::Null());
     m_writer.EndObject();
   }
   m_writer.EndArray();

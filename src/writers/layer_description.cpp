@@ -305,14 +305,14 @@ const Rows kDescription = {
 };
 // clang-format on
 
-struct RecordLimit {
+struct LimitRow {
   std::string_view key;
   int32_t resultType;
   // The limit of a feature layer's answers without shapes; a table has no second one.
   bool withoutGeometry = false;
 };
 
-constexpr RecordLimit kRecordLimits[] = {
+constexpr LimitRow kRecordLimits[] = {
     {"maxRecordCount", kPlainResult},
     {"standardMaxRecordCount", kStandardResult},
     {"tileMaxRecordCount", kTileResult},
@@ -334,7 +334,7 @@ ComPtr<IJSONObject> QueryJSONLayer(const GraphicOrvane& service, const GraphicFe
 void WriteMaxRecordCounts(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IJSONObject* description) {
   IMapServer* limits = service.map.server;
   if (!limits || !description) Fail(E_POINTER);
-  for (const RecordLimit& limit : kRecordLimits) {
+  for (const LimitRow& limit : kRecordLimits) {
     if (limit.withoutGeometry && layer.IsTable()) continue;
     description->Put(limit.key, limits->GetMaxRecordCount(limit.resultType));
   }

@@ -13,7 +13,7 @@ struct Kept {
   Variant value;
 };
 
-constexpr char kQueryCapabilities[] = "advancedQueryCapabilities";
+constexpr char kSystemQueryCapabilities[] = "advancedQueryCapabilities";
 
 // clang-format off
 const Kept kMembers[] = {
@@ -23,7 +23,7 @@ const Kept kMembers[] = {
     "isCoGoEnabled", "modelName", "supportsRollbackOnFailureParameter", "archivingInfo",
     {"supportsStatistics", false}, {"supportsExceedsLimitStatistics", false}, {"supportsAdvancedQueries", false},
     "supportsValidateSQL", "supportsCoordinatesQuantization", "supportsQuantizationEditMode", "supportsCalculate",
-    "supportsASyncCalculate", "supportsDatumTransformation", kQueryCapabilities, "hasLastEditTime",
+    "supportsASyncCalculate", "supportsDatumTransformation", kSystemQueryCapabilities, "hasLastEditTime",
     "advancedEditingCapabilities", "supportsAppend", "supportedAppendFormats", "extent", {"drawingInfo", nullptr},
     "hasM", "hasZ", "enableZDefaults", "zDefault", "allowUpdateWithoutMValues", "allowGeometryUpdates",
     "allowTrueCurvesUpdates", "onlyAllowTrueCurveUpdatesByTrueCurveClients", "hasAttachments",
@@ -60,8 +60,8 @@ ComPtr<IJSONObject> Keep(IJSONObject* full, std::span<const Kept> members) {
 ComPtr<IJSONObject> AsSystemLayerDescription(IJSONObject* full, const TableInfo& table) {
   full->Put("hasContingentValuesDefinition", !table.fieldGroups.empty());
   ComPtr<IJSONObject> description = Keep(full, kMembers);
-  description->Put(kQueryCapabilities,
-                   Keep(Member<ComPtr<IJSONObject>>(full, kQueryCapabilities).value(), kQueryMembers));
+  description->Put(kSystemQueryCapabilities,
+                   Keep(Member<ComPtr<IJSONObject>>(full, kSystemQueryCapabilities).value(), kQueryMembers));
   return description;
 }
 

@@ -16,7 +16,7 @@ using ::testing::IsSupersetOf;
 using ::testing::Not;
 using ::testing::SizeIs;
 
-constexpr int kSubset = 16, kSystemTables = 128, kWhole = 1024, kFabrics = 2048;
+constexpr int kSubset = 16, kSystemTables = 128, kWholeNetwork = 1024, kFabrics = 2048;
 
 // Layers: 0 valves, 1 pipes, 2 zones, 4 the network, 5 its dirty areas. The valve 1 is connected to the pipe 2.
 class Waterworks : public PlannedGeodatabase {
@@ -88,7 +88,7 @@ TEST(ControllersOffline, TheOptionsSayHowMuchOfANetworkIsTaken) {
        "0,500001,500002,500003",
        {"valves:1", "pipes:0", "water_associations:1"}},
       {"4",
-       kWhole,
+       kWholeNetwork,
        "0,1,2,4,5,500001,500002,500003,500004,500005,500006,500007,500008,500009",
        "0,1,2,5,500001,500002,500003,500004,500005,500006,500007,500008,500009",
        {"valves:1", "pipes:1", "water_associations:1", "water_dirty_areas:2"}},
@@ -103,7 +103,7 @@ TEST(ControllersOffline, TheOptionsSayHowMuchOfANetworkIsTaken) {
     EXPECT_EQ(classes.empty(), one.classes.empty());
     EXPECT_THAT(RowsOfFile(file, "SELECT name FROM pragma_table_info('pipes')"), Not(Contains("secret")));
   }
-  const path whole = service.FileOf(TakeOffline(service, "4", kWhole));
+  const path whole = service.FileOf(TakeOffline(service, "4", kWholeNetwork));
   EXPECT_THAT(RowsOfFile(whole,
                          "SELECT json ->> 'name', json ->> '$.systemLayers.rulesTableId' FROM kelvo_service_items "
                          "WHERE id IN (4, 500001) ORDER BY id"),
@@ -136,7 +136,7 @@ TEST(ControllersOffline, AssociationsGoOnlyToThoseWhoSeeAllFeatures) {
     const auto associationsIn = [](const path& file) {
       return RowsOfFile(file, "SELECT count(*) FROM water_associations").at(0);
     };
-    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
     const path extract = service.FileOf(TakeOffline(
         service, "0,500001", kSubset, R"(, "syncModel": "none", "layerQueries": {"500001": {"queryOption": "all"}})"));
     EXPECT_EQ(associationsIn(copy.Path()), std::to_string(seesAll ? stored : 0));
@@ -155,7 +155,7 @@ TEST(ControllersOffline, AssociationsGoOnlyToThoseWhoSeeAllFeatures) {
 
   // Who made his copy while he saw them all learns of no more, and can take none away.
   service.caller.isOwner = true;
-  FieldCopy former(service.FileOf(TakeOffline(service, "4", kWhole)));
+  FieldCopy former(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
   service.caller.isOwner = false;
   connect();
   former.Run("DELETE FROM water_associations");
@@ -172,7 +172,7 @@ TEST(ControllersOffline, AWorkersOwnAssociationsAreHisToMakeAndToTakeAway) {
     Settings settings = kClosedToOthers;
     settings["syncBranchVersionCreationRule"] = rule;
     SyncedService service(data, settings, kOfflineCapabilities, Waterworks::Map());
-    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
     const auto stored = [&] {
       SetCaller({.user = "ada"});
       const ComPtr<ITable> table =
@@ -196,14 +196,16 @@ TEST(ControllersOffline, AWorkersOwnAssociationsAreHisToMakeAndToTakeAway) {
 TEST(ControllersOffline, RefusesANetworkThatTheOptionsDoNotFit) {
   const Waterworks data;
   OfflineService service(data, {}, kOfflineCapabilities, Waterworks::Map());
-  EXPECT_THAT(TakeOffline(service, "4", kWhole | kSubset).body, HasSubstr("cannot be set with subset"));
+  EXPECT_THAT(TakeOffline(service, "4", kWholeNetwork | kSubset).body, HasSubstr("cannot be set with subset"));
   EXPECT_THAT(TakeOffline(service, "0,500003", 0).body, HasSubstr("(ID: 500003) offline"));
   EXPECT_THAT(TakeOffline(service, "0,500004", kSubset).body, HasSubstr("(ID: 500004) offline"));
-  EXPECT_THAT(TakeOffline(service, "4", kWhole, R"(, "dataFormat": "json")").body, HasSubstr("format is not sqlite"));
+  EXPECT_THAT(TakeOffline(service, "4", kWholeNetwork, R"(, "dataFormat": "json")").body,
+              HasSubstr("format is not sqlite"));
 
   const Waterworks unbounded("");
   OfflineService withoutTerritory(unbounded, {}, kOfflineCapabilities, Waterworks::Map());
-  EXPECT_THAT(TakeOffline(withoutTerritory, "4", kWhole).body, HasSubstr("without a published service territory"));
+  EXPECT_THAT(TakeOffline(withoutTerritory, "4", kWholeNetwork).body,
+              HasSubstr("without a published service territory"));
 
   const Waterworks old(R"(, "generation": 3)");
   OfflineService tooOld(old, {}, kOfflineCapabilities, Waterworks::Map(R"(, {"id": 6, "source": "water_point_errors"},
@@ -353,21 +355,21 @@ TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
       {Format("INSERT INTO water_rules(GLOBALID) VALUES(%s)", Quoted(14)), "does not allow"},
   };
   for (const auto& [edit, reason] : refused) {
-    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+    FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
     copy.Run(edit);
     EXPECT_THAT(service.SendUpload(copy).body, HasSubstr(reason)) << edit;
   }
   EXPECT_THAT(Rows(data.Open("water_associations"), "FROMTERMINALID"), ElementsAre("null", "1"));
 
   // The office has deleted a valve that a copy connects: the copy learns of it, and uploads the rest.
-  FieldCopy late(service.FileOf(TakeOffline(service, "4", kWhole)));
+  FieldCopy late(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
   Delete(data.Open("valves"), 2);
   late.Run(link(15, 3, 1));
   ASSERT_THAT(service.Synchronize(late), IsEmpty());
   EXPECT_THAT(late.Rows("SELECT FROMGLOBALID FROM water_associations"), ElementsAre(Id(1)));
 
   // What the server does of its own comes down again.
-  FieldCopy whole(service.FileOf(TakeOffline(service, "4", kWhole)));
+  FieldCopy whole(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
   const String dirty = whole.Value("SELECT count(*) FROM water_dirty_areas");
   whole.Run("DELETE FROM pipes");
   ASSERT_THAT(service.Synchronize(whole), IsEmpty());
@@ -378,7 +380,7 @@ TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
 TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {
   const Waterworks data;
   SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
-  FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWhole)));
+  FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
   const std::vector<String> dirty = copy.Rows("SELECT GLOBALID FROM water_dirty_areas");
   copy.Run(
       "UPDATE pipes SET shape = shape; DELETE FROM water_dirty_areas; INSERT INTO water_dirty_areas(shape) "

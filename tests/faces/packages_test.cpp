@@ -22,14 +22,14 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 
-String Send(TestService& service, std::string_view name, std::string_view elements) {
+String SendToPackages(TestService& service, std::string_view name, std::string_view elements) {
   return service
       .Send(Format(R"(<Envelope xmlns:xsi="i"><Body><%1 xmlns="%3">%2</%1></Body></Envelope>)", name, elements,
                    PresentNamespace()))
       .body;
 }
 
-String Fault(HRESULT code) { return Format("<code>%d</code>", code); }
+String FaultCode(HRESULT code) { return Format("<code>%d</code>", code); }
 
 String TextOf(std::string_view xml, std::string_view element) {
   return String(SplitOnce(SplitOnce(xml, Format("<%s>", element)).second, '<').first);
@@ -77,7 +77,7 @@ TEST(SoapReplica, ComesAsAPackageWhoseLayersShowTheClientsOwnCopy) {
   OfflineService service(data, {}, kOfflineCapabilities,
                          Replace(map, R"("source": "wells")", R"("name": "../Wells", "source": "wells",
       "templates": [{"name": "Deep", "values": {"name": "New", "secret": "gold"}}])"));
-  const String answer = Send(service, "CreateReplica", kCreate);
+  const String answer = SendToPackages(service, "CreateReplica", kCreate);
   ASSERT_THAT(answer, HasSubstr("_opx_Qvrp"));
   EXPECT_EQ(service.OutputFiles().size(), 1u);
 
@@ -123,9 +123,10 @@ TEST(SoapReplica, IsRefusedWithoutLeavingAnything) {
   const WellField data;
   OfflineService service(data), blind(data, {}, "Create,Update,Delete,Sync");
   for (const auto& [what, by, failure] : cases) {
-    EXPECT_THAT(Send(service, "CreateReplica", Replace(kCreate, what, by)), HasSubstr(Fault(failure))) << by;
+    EXPECT_THAT(SendToPackages(service, "CreateReplica", Replace(kCreate, what, by)), HasSubstr(FaultCode(failure)))
+        << by;
   }
-  EXPECT_THAT(Send(blind, "CreateReplica", kCreate), HasSubstr("<code>"));
+  EXPECT_THAT(SendToPackages(blind, "CreateReplica", kCreate), HasSubstr("<code>"));
   EXPECT_EQ(service.Ask("replicas").body, "[]");
   EXPECT_THAT(service.OutputFiles(), IsEmpty());
 }
@@ -133,21 +134,22 @@ TEST(SoapReplica, IsRefusedWithoutLeavingAnything) {
 TEST(SoapReplica, IsListedRenamedAndUnregisteredByItsOwnerAlone) {
   const WellField data;
   OfflineService service(data);
-  Send(service, "CreateReplica", kCreate);
-  EXPECT_THAT(Send(service, "CreateReplica", kCreate), HasSubstr(Fault(E_REPLICA_EXISTS)));
-  const String id = TextOf(Send(service, "GetReplicas", ""), "ReplicaGuid");
+  SendToPackages(service, "CreateReplica", kCreate);
+  EXPECT_THAT(SendToPackages(service, "CreateReplica", kCreate), HasSubstr(FaultCode(E_REPLICA_EXISTS)));
+  const String id = TextOf(SendToPackages(service, "GetReplicas", ""), "ReplicaGuid");
   const String rename = Format("<AlteredReplica><Name>south</Name><ReplicaGuid>%s</ReplicaGuid></AlteredReplica>", id);
 
   service.caller = {.user = "ben"};
-  EXPECT_THAT(Send(service, "GetReplicas", ""), Not(HasSubstr("north")));
-  EXPECT_THAT(Send(service, "AlterReplica", rename), HasSubstr(Fault(E_NOT_OWNER)));
-  EXPECT_THAT(Send(service, "UnregisterReplica", "<ReplicaName>north</ReplicaName>"), HasSubstr(Fault(E_NOT_OWNER)));
+  EXPECT_THAT(SendToPackages(service, "GetReplicas", ""), Not(HasSubstr("north")));
+  EXPECT_THAT(SendToPackages(service, "AlterReplica", rename), HasSubstr(FaultCode(E_NOT_OWNER)));
+  EXPECT_THAT(SendToPackages(service, "UnregisterReplica", "<ReplicaName>north</ReplicaName>"),
+              HasSubstr(FaultCode(E_NOT_OWNER)));
 
   service.caller = {.user = "ada"};
-  EXPECT_THAT(Send(service, "AlterReplica", rename), HasSubstr("AlterReplicaResponse"));
-  EXPECT_THAT(Send(service, "UnregisterReplica", "<ReplicaName>north</ReplicaName>"), HasSubstr("Response"));
+  EXPECT_THAT(SendToPackages(service, "AlterReplica", rename), HasSubstr("AlterReplicaResponse"));
+  EXPECT_THAT(SendToPackages(service, "UnregisterReplica", "<ReplicaName>north</ReplicaName>"), HasSubstr("Response"));
   EXPECT_EQ(service.Ask("replicas").At("items/*/replicaName"), "south");
-  Send(service, "UnregisterReplica", "<ReplicaName>south</ReplicaName>");
+  SendToPackages(service, "UnregisterReplica", "<ReplicaName>south</ReplicaName>");
   EXPECT_EQ(service.Ask("replicas").body, "[]");
 }
 
@@ -155,15 +157,16 @@ TEST(SoapReplica, HoldsTheRowsInAnAreaThatNamesNoType) {
   const WellField data;
   OfflineService service(data);
   const auto area = [](double size) { return test::GeometryElement("QueryGeometry", Box(0, 0, size, size)); };
-  const String answer =
-      Send(service, "CreateReplica", Replace(kCreate, "</TableDescriptions>", "</TableDescriptions>" + area(10)));
+  const String answer = SendToPackages(service, "CreateReplica",
+                                       Replace(kCreate, "</TableDescriptions>", "</TableDescriptions>" + area(10)));
   const FieldCopy copy = CopyIn(service.FileAt(TextOf(answer, "URL")));
   EXPECT_THAT(copy.Rows("SELECT name FROM wells"), ElementsAre("Near"));
-  EXPECT_THAT(Send(service, "AlterReplica",
-                   Format("<AlteredReplica><ReplicaGuid>%s</ReplicaGuid><ReplicaDescription>%s</ReplicaDescription>"
-                          "</AlteredReplica>",
-                          copy.Id(), area(20))),
-              HasSubstr("AlterReplicaResponse"));
+  EXPECT_THAT(
+      SendToPackages(service, "AlterReplica",
+                     Format("<AlteredReplica><ReplicaGuid>%s</ReplicaGuid><ReplicaDescription>%s</ReplicaDescription>"
+                            "</AlteredReplica>",
+                            copy.Id(), area(20))),
+      HasSubstr("AlterReplicaResponse"));
 }
 
 TEST(ComReplica, GoesOutAndExchangesChangesWhateverTheCapabilities) {

@@ -173,7 +173,7 @@ String Well(const char* name, int32_t id = 0) {
                 Format(kProperty, "name", "string", name), id > 0 ? Format(kProperty, "object_id", "int", id) : "");
 }
 
-String TableEdit(const String& members) {
+String EditOfWells(const String& members) {
   return "<TableEdits><TableEdit>" + kWells + members + "</TableEdit></TableEdits>";
 }
 
@@ -192,7 +192,7 @@ TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
       {"Add", kWells + "<DataObjects>" + Well("Added") + "</DataObjects>", "Old,New,Far,Added", ""},
       {"Update", kWells + "<DataObjects>" + Well("Older", 1) + "</DataObjects>", "Older,New,Far,Added", ""},
       {"DeleteByID", kWells + "<IDsOfObjectsToDelete><Int>3</Int></IDsOfObjectsToDelete>", "Older,New,Added", ""},
-      {"ApplyEdits", TableEdit("<Deletes><Int>1</Int></Deletes>"), "New,Added", ""},
+      {"ApplyEdits", EditOfWells("<Deletes><Int>1</Int></Deletes>"), "New,Added", ""},
       {"AddAttachments", kWells + file("a.txt"), "New,Added", "a.txt"},
       {"UpdateAttachments", kWells + Replace(file("b.txt"), "<ParentID>4", "<ParentID>0"), "New,Added", "b.txt"},
       {"DeleteAttachments", kWells + "<IDsOfAttachmentsToDelete><Int>1</Int></IDsOfAttachmentsToDelete>", "New,Added",
@@ -248,8 +248,8 @@ TEST(Soap, RollbackOnFailureDecidesAboutTheRowsThatSucceeded) {
 TEST(Soap, ApplyEditsMakesOnlyTheKindsOfEditsThatAreOffered) {
   const ThreeWells data;
   TestService service(data, {.capabilities = "Create"});
-  Send(service, "ApplyEdits", TableEdit("<Deletes><Int>1</Int></Deletes>"));
-  Send(service, "ApplyEdits", TableEdit("<Adds>" + Well("Added") + "</Adds>"));
+  Send(service, "ApplyEdits", EditOfWells("<Deletes><Int>1</Int></Deletes>"));
+  Send(service, "ApplyEdits", EditOfWells("<Adds>" + Well("Added") + "</Adds>"));
   EXPECT_THAT(Rows(data.wells, "name"), ElementsAre("Old", "New", "Far", "Added"));
 }
 

@@ -71,7 +71,7 @@ DataObject Row(ObjectState state = ObjectState::Feature) {
   return row;
 }
 
-DataObjects Rows() {
+DataObjects OneRow() {
   DataObjects rows{{Row(), Row(ObjectState::DataObject)}};
   rows.spatialReference = FindReference(kWgs84);
   test::Must(CreateTimeReference("Europe/Zurich", rows.timeReference.Out()));
@@ -104,7 +104,7 @@ ServiceData Answer(const char* format, TransportType transport) {
   ServiceData data{
       .options = {"old", format, Row().properties, transport}, .notModified = false, .responseETag = "new"};
   if (data.options.IsNative()) {
-    data.objects = DataObjectGroups{{{9, {Row()}}}, Rows().spatialReference};
+    data.objects = DataObjectGroups{{{9, {Row()}}}, OneRow().spatialReference};
   } else if (transport == TransportType::Embedded) {
     data.embeddedData = String("\0\xFF bytes", 8);
   } else {
@@ -124,7 +124,7 @@ std::vector<Sample> Samples() {
   return {
       {ToObject(Row()), {"Properties", "Geometry"}},
       {ToObject(GraphicFeatures{Row(), Row()}), {"GraphicFeature", "GraphicFeature"}},
-      {ToObject(Rows()), {"DataObjectArray", "SpatialReference", "TimeReference"}},
+      {ToObject(OneRow()), {"DataObjectArray", "SpatialReference", "TimeReference"}},
       {ToObject(DataObjectGroup{9, {Row()}}), {"DataObjectArray", "GroupID"}},
       {ToObject(SurfaceField()),
        {"AliasName", "Domain", "Editable", "IsNullable", "Length", "Name", "Type", "ModelName"}},
@@ -132,7 +132,7 @@ std::vector<Sample> Samples() {
       {ToObject(RoadType().templates[0]), {"DefaultTool", "Description", "Name", "Prototype"}},
       {ToObject(EditResult::Success(7, "{A}")), {"Code", "Description", "GlobalID", "OID", "Succeeded"}},
       {ToObject(kRefused), {"Code", "Description", "OID", "Succeeded"}},
-      {ToObject(TableEdit{2, Rows(), Rows(), std::vector<int64_t>{4, 5}}),
+      {ToObject(TableEdit{2, OneRow(), OneRow(), std::vector<int64_t>{4, 5}}),
        {"Adds", "Deletes", "LayerOrTableID", "Updates"}},
       {ToObject(TableEditResult{2, std::nullopt, EditResults{}, EditResults{kRefused}}),
        {"DeleteResults", "LayerOrTableID", "UpdateResults"}},
@@ -176,12 +176,12 @@ TEST(ValueClasses, ComeBackEqualFromStreamsXmlAndClones) {
 }
 
 TEST(ValueClasses, ACloneIsDeep) {
-  const ComPtr<IUnknown> source = ToObject(TableEdits{{2, Rows()}});
+  const ComPtr<IUnknown> source = ToObject(TableEdits{{2, OneRow()}});
   ComPtr<IUnknown> clone;
   ASSERT_EQ(CloneOrShare(source, clone.Out()), S_OK);
   test::Must(ValueIn<TableEdits>(clone)->at(0).adds->objects[0].properties->SetProperty("NAME", "Other"));
   EXPECT_FALSE(EqualObjects(source, clone));
-  EXPECT_TRUE(EqualObjects(source, AsUnknown(ToObject(TableEdits{{2, Rows()}}))));
+  EXPECT_TRUE(EqualObjects(source, AsUnknown(ToObject(TableEdits{{2, OneRow()}}))));
 }
 
 TEST(ValueClasses, ThumbnailsAndAssetsStayWithTheOriginal) {
@@ -214,7 +214,7 @@ TEST(ValueClasses, AreDirtyFromAChangeUntilTheyAreSavedOrLoaded) {
 }
 
 TEST(ValueClasses, RowsForgetTheReferencesThatADocumentLacks) {
-  const ComPtr<IUnknown> rows = ToObject(Rows());
+  const ComPtr<IUnknown> rows = ToObject(OneRow());
   ASSERT_EQ(query<IXMLSerialize>(rows)->Deserialize(SoapMessage("Empty", PresentNamespace()).parameters), S_OK);
   EXPECT_FALSE(ValueIn<DataObjects>(rows)->timeReference);
 }

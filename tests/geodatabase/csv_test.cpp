@@ -14,7 +14,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 // Each row with bars between its values, then the failure, if there is one.
-std::vector<String> Rows(std::string_view content) {
+std::vector<String> RowsOfText(std::string_view content) {
   const TempFolder folder;
   const path file = folder.Path() / "sites.csv";
   WriteWholeFile(file, content);
@@ -35,7 +35,7 @@ std::vector<String> Rows(std::string_view content) {
 }
 
 TEST(Csv, ReadsQuotesLineBreaksAndEveryLineEnd) {
-  EXPECT_THAT(Rows("\xEF\xBB\xBF\"a\", b\r\n\"x,\"\"y\"\"\r\nz\",5\" pipe\n\n,\"\"\rü,last"),
+  EXPECT_THAT(RowsOfText("\xEF\xBB\xBF\"a\", b\r\n\"x,\"\"y\"\"\r\nz\",5\" pipe\n\n,\"\"\rü,last"),
               ElementsAre("x,\"y\"\r\nz|5\" pipe", "null|", "ü|last"));
 }
 
@@ -47,7 +47,7 @@ TEST(Csv, ARecordMayLieAcrossBlocks) {
     content += Format("%d,\"%s\"\r\n", i, Replace(text, "\"", "\"\""));
     expected.push_back(Format("%d|%s", i, text));
   }
-  EXPECT_TRUE(Rows(content) == expected);
+  EXPECT_TRUE(RowsOfText(content) == expected);
 }
 
 TEST(Csv, AllValuesDecideTheTypeOfAColumn) {
@@ -77,7 +77,7 @@ TEST(Csv, AMalformedLineIsAFailureNotAnEnd) {
                                                        {"a,b\n1,\"2\n", "not closed"},
                                                        {"a,b\n\"1\"x,2\n", "closing quote"},
                                                        {"a,b\n1,\xFC\n", "UTF-8"}};
-  for (const auto& [content, words] : cases) EXPECT_THAT(Rows(content), ElementsAre(HasSubstr(words)));
+  for (const auto& [content, words] : cases) EXPECT_THAT(RowsOfText(content), ElementsAre(HasSubstr(words)));
 
   const TempFolder folder;
   const path file = folder.Path() / "a.csv";

@@ -24,7 +24,7 @@ ComPtr<IRow> NewRow(ITable* table, const Values& values = {}) {
   return row;
 }
 
-HRESULT TryInsert(ITable* table, const Values& values) {
+HRESULT TryInsertRow(ITable* table, const Values& values) {
   return Guarded([&] { NewRow(table, values)->Store(); });
 }
 
@@ -100,7 +100,7 @@ TEST_F(RowEditingTest, RefusesWhatDoesNotFitAndNamesTheField) {
                                      .Subtype(1, "deep")
                                      .Subtype(2, "shallow", {}, {{"depth", Range("shallows", 0, 5)}})
                                      .Tracked());
-  ASSERT_OK(TryInsert(wells, {{"name", "äöü"}, {"code", 7}, {"depth", 50}}));
+  ASSERT_OK(TryInsertRow(wells, {{"name", "äöü"}, {"code", 7}, {"depth", 50}}));
   const struct {
     Values values;
     HRESULT result;
@@ -118,10 +118,10 @@ TEST_F(RowEditingTest, RefusesWhatDoesNotFitAndNamesTheField) {
   };
   for (const auto& test : cases) {
     EXPECT_EQ(TryUpdate(wells, 1, test.values), test.result) << test.named;
-    EXPECT_EQ(TryInsert(wells, test.values), test.result) << test.named;
+    EXPECT_EQ(TryInsertRow(wells, test.values), test.result) << test.named;
     EXPECT_THAT(Explain(test.result), HasSubstr(test.named));
   }
-  EXPECT_EQ(TryInsert(wells, {{"code", 7}}), E_FIELD_VALUE);
+  EXPECT_EQ(TryInsertRow(wells, {{"code", 7}}), E_FIELD_VALUE);
   EXPECT_THAT(Explain(E_FIELD_VALUE), HasSubstr("code"));
   EXPECT_EQ(TryUpdate(wells, 2, {}), E_NO_SUCH_ROW);
   EXPECT_THAT(Rows(wells, "name, depth, kind"), ElementsAre("äöü|50|1"));
@@ -143,8 +143,8 @@ TEST_F(RowEditingTest, RulesCalculateAndRefuse) {
                       .Calculation("label", "kind || CAST(object_id AS VARCHAR(9))", kOnInsert)
                       .Constraint("worth < 100", "Too dear.")
                       .Constraint("CLASS_COUNT('prices', 'kind', kind) = 0", "Still priced.", kOnDelete));
-  ASSERT_OK(TryInsert(trees, {{"kind", "oak"}, {"n", 2}}));
-  ASSERT_OK(TryInsert(trees, {{"kind", "elm"}, {"n", 2}}));
+  ASSERT_OK(TryInsertRow(trees, {{"kind", "oak"}, {"n", 2}}));
+  ASSERT_OK(TryInsertRow(trees, {{"kind", "elm"}, {"n", 2}}));
   ASSERT_OK(TryUpdate(trees, 1, {{"n", 3}}));
   EXPECT_EQ(TryUpdate(trees, 1, {{"n", 30}}), E_FIELD_VALUE);
   EXPECT_THAT(Explain(E_FIELD_VALUE), HasSubstr("Too dear."));
@@ -369,7 +369,7 @@ TEST(ForeignEditingTest, AnEditThatTheFileIgnoresIsNoSuccess) {
       CREATE TRIGGER keep BEFORE DELETE ON t BEGIN SELECT RAISE(IGNORE); END;)");
   const auto table = file.Open("t");
   for (const char* code : {"a", "b"}) Insert(table, {{"code", code}});
-  EXPECT_EQ(TryInsert(table, {{"code", "a"}}), E_FIELD_VALUE);
+  EXPECT_EQ(TryInsertRow(table, {{"code", "a"}}), E_FIELD_VALUE);
   EXPECT_EQ(TryUpdate(table, 2, {{"code", "a"}}), E_FIELD_VALUE);
   EXPECT_EQ(Guarded([&] { table->DeleteRows(Where("code = 'a'")); }), E_FIELD_VALUE);
 }
@@ -389,7 +389,7 @@ TEST(ForeignEditingTest, TheFileKeepsItsOwnFormsAndDefaults) {
 
   Shape twoParts = ShapeOf(Line({{0, 0}, {1, 1}}));
   twoParts.AddPart(ShapeOf(Line({{2, 2}, {3, 3}})));
-  EXPECT_EQ(TryInsert(roads, {{"geom", MakeGeometry(twoParts)}}), E_INVALID_GEOMETRY);
+  EXPECT_EQ(TryInsertRow(roads, {{"geom", MakeGeometry(twoParts)}}), E_INVALID_GEOMETRY);
   // The file recorded no extent: the one that it gets covers the old rows too.
   EXPECT_THAT(file.Sql("SELECT min_x = -5, max_x = 2 FROM gpkg_contents"), ElementsAre("1|1"));
   EXPECT_THAT(file.Sql("SELECT name FROM sqlite_master WHERE name LIKE 'kelvo%'"), IsEmpty());

@@ -38,7 +38,7 @@ TEST(VersionedTable, AMomentAndAVersionCountOnlyWhereTheDataHasThem) {
     const auto wells = data.Create(Wells(registration));
     const int64_t id = Insert(wells, {{"name", "old"}});
     const Moment then = data->GetMoment();
-    Update(wells, id, {{"name", "new"}});
+    test::Update(wells, id, {{"name", "new"}});
     const auto layer = PublishWells(data);
 
     const ComPtr<ITable> table = GetTableInVersionAndMoment(*layer, "test", version, then);
@@ -53,9 +53,9 @@ TEST(VersionedTable, ANamedBranchHasAPastOfItsOwn) {
   const int64_t id = Insert(wells, {{"name", "published"}});
   const ComPtr<IVersion> plan = query<IVersion>(data.Get())->CreateVersion({"plan", -1});
   const ComPtr<ITable> table = OpenTableAt(wells, "plan", -1);
-  Update(table, id, {{"name", "draft"}});
+  test::Update(table, id, {{"name", "draft"}});
   const Moment then = data->GetMoment();
-  Update(table, id, {{"name", "final"}});
+  test::Update(table, id, {{"name", "final"}});
   const auto layer = PublishWells(data);
 
   const std::tuple<const char*, Moment, const char*> cases[] = {
@@ -85,10 +85,10 @@ TEST(IdDifferences, TellWhatChangedBetweenTwoMoments) {
   DifferenceRequest request{.from = data->GetMoment(), .returnGeometryUpdates = true};
   request.fieldGroups = {{"labels", {"NAME"}}, {"others", {"secret"}}};
   const int64_t added = Insert(wells, {{"name", "d"}});
-  Update(wells, renamed, {{"name", "A"}});
-  Delete(wells, gone);
+  test::Update(wells, renamed, {{"name", "A"}});
+  test::Delete(wells, gone);
   request.to = data->GetMoment();
-  Update(wells, moved, {{"shape", Point(2, 2)}});
+  test::Update(wells, moved, {{"shape", Point(2, 2)}});
 
   ChangedIds changes = GetIdDifferences(wells, request);
   EXPECT_THAT(changes.insertedIds, ElementsAre(added));

@@ -157,7 +157,7 @@ TEST_F(LayerQueries, AllRowsMustBeAskedFor) {
   EXPECT_THAT(IdsOf(*wells, timed), ElementsAre(1, 2, 3, 4));
   EXPECT_EQ(RefusalOf(*wells, timed, {.access = Access::Delete}), kRefusal);
 
-  Update(table, 2, {{"dug", "2009-07-06T12:00:00Z"}});
+  test::Update(table, 2, {{"dug", "2009-07-06T12:00:00Z"}});
   EXPECT_THAT(IdsOf(*Wells(R"("time": {"start": "dug"})"), timed, {.access = Access::Delete}), ElementsAre(2));
   EXPECT_THAT(IdsOf(*Wells(R"("definition": "depth > 25")"), {}), ElementsAre(3, 4));
 }

@@ -13,7 +13,7 @@ using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 
-String Plan(std::string_view types) {
+String PlanWithFabric(std::string_view types) {
   return Format(R"({"history": "branches", "fabrics": [{"name": "cadastre", "parcelTypes": [%s]}]})", types);
 }
 
@@ -22,9 +22,9 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
                                           "fields": [{"name": "name", "type": "String"}]}]})");
   Insert(data.Open("tax"), {{"name", "Old farm"}, {"shape", Box(0, 0, 5, 5)}});
   Insert(data.Open("tax"), {{"name", "Old mill"}, {"shape", Box(5, 0, 9, 3)}});
-  EXPECT_THAT(Prepare(data, Plan(R"("tax")")), ::testing::Contains("cadastre: new fabric"));
-  EXPECT_THAT(Prepare(data, Plan(R"("tax")")), IsEmpty());
-  EXPECT_THAT(Prepare(data, Plan(R"("lots", "tax")")), ElementsAre("cadastre: changed fabric"));
+  EXPECT_THAT(Prepare(data, PlanWithFabric(R"("tax")")), ::testing::Contains("cadastre: new fabric"));
+  EXPECT_THAT(Prepare(data, PlanWithFabric(R"("tax")")), IsEmpty());
+  EXPECT_THAT(Prepare(data, PlanWithFabric(R"("lots", "tax")")), ElementsAre("cadastre: changed fabric"));
   data->Refresh();
 
   const ComPtr<IControllerDataset> controller = FindController(data.Open("lots_lines"), DatasetType::ParcelFabric);
@@ -56,10 +56,10 @@ TEST(Fabric, RefusesWhatCannotBeOne) {
   const PlannedGeodatabase data(R"({"tables": [{"name": "wells", "geometry": "Point"},
       {"name": "odd", "geometry": "Polygon", "fields": [{"name": "StatedArea", "type": "String"}]}]})");
   const std::pair<String, const char*> cases[] = {
-      {Plan(""), "needs a parcel type"},
-      {Plan(R"("wells")"), "kelvoGeometryPolygon in 'wells'"},
-      {Plan(R"("odd")"), "kelvoFieldTypeDouble for the field 'StatedArea' of 'odd'"},
-      {Plan(R"("lots", "lots_lines")"), "another role"},
+      {PlanWithFabric(""), "needs a parcel type"},
+      {PlanWithFabric(R"("wells")"), "kelvoGeometryPolygon in 'wells'"},
+      {PlanWithFabric(R"("odd")"), "kelvoFieldTypeDouble for the field 'StatedArea' of 'odd'"},
+      {PlanWithFabric(R"("lots", "lots_lines")"), "another role"},
       {R"({"fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})", "'branches'"},
   };
   for (const auto& [plan, words] : cases) EXPECT_THAT(RefusalOf(data, plan), HasSubstr(words));

@@ -16,9 +16,12 @@ constexpr std::string_view kTables = R"("history": "branches", "tables": [
    "subtypes": {"field": "kind", "codes": [{"code": 1, "name": "Built"}, {"code": 2, "name": "Open"}]}},
   {"name": "roads", "geometry": "Polyline"}])";
 
-String Plan(std::string_view topologies) { return Format(R"({%s, "topologies": [%s]})", kTables, topologies); }
+String PlanWithTopologies(std::string_view topologies) {
+  return Format(R"({%s, "topologies": [%s]})", kTables, topologies);
+}
 
-const String kLand = Plan(R"({"name": "land", "rules": [{"rule": "NoOverlap", "table": "lots", "subtype": 1}]})");
+const String kLand =
+    PlanWithTopologies(R"({"name": "land", "rules": [{"rule": "NoOverlap", "table": "lots", "subtype": 1}]})");
 
 // Their boxes without the tolerance.
 std::vector<String> DirtyAreas(IWorkspace* workspace) {
@@ -80,12 +83,12 @@ TEST(Topology, DirtyAreasBelongToTheirVersionAndComeAgainWhenItMeetsOtherEdits) 
 
 TEST(Topology, APlanAddsRulesAndSwitchesItAndThenAllIsDirty) {
   PlannedGeodatabase data(
-      Plan(R"({"name": "land", "enabled": false, "rules": [{"rule": "NoGaps", "table": "lots"}]})"));
+      PlanWithTopologies(R"({"name": "land", "enabled": false, "rules": [{"rule": "NoGaps", "table": "lots"}]})"));
   Insert(data.Open("lots"), {{"shape", Box(0, 0, 1, 1)}});
   Insert(data.Open("roads"), {{"shape", Line({{4, 4}, {5, 6}})}});
   EXPECT_THAT(DirtyAreas(data.Get()), IsEmpty());
 
-  const String more = Plan(R"({"name": "land", "enabled": true, "rules": [
+  const String more = PlanWithTopologies(R"({"name": "land", "enabled": true, "rules": [
     {"rule": "BoundaryCoveredBy", "table": "lots", "other": "roads"}, {"rule": "NoGaps", "table": "lots"}]})");
   EXPECT_THAT(Prepare(data, more), ElementsAre("land: changed topology"));
   EXPECT_THAT(Prepare(data, more), IsEmpty());
@@ -103,7 +106,8 @@ TEST(Topology, PlansThatDoNotFitAreRefusedWithTheirPlace) {
       {"", "needs a rule"},
   };
   for (const auto& [rule, refusal] : cases) {
-    EXPECT_THAT(RefusalOf(data, Plan(Format(R"({"name": "second", "rules": [%s]})", rule))), HasSubstr(refusal));
+    EXPECT_THAT(RefusalOf(data, PlanWithTopologies(Format(R"({"name": "second", "rules": [%s]})", rule))),
+                HasSubstr(refusal));
   }
   EXPECT_THAT(RefusalOf(data, R"({"tables": [{"name": "plain", "geometry": "Polygon"}],
                 "topologies": [{"name": "second", "rules": [{"rule": "NoGaps", "table": "plain"}]}]})"),

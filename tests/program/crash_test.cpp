@@ -13,7 +13,7 @@
 namespace kelvo::test {
 namespace {
 
-constexpr int kKills = 100, kClients = 4, kMarksOfRequest = 6;
+constexpr int kKillsOfEditor = 100, kClients = 4, kMarksOfRequest = 6;
 
 // The numbers of a client's requests rise by one from start to start, and each request touches two classes: it adds
 // marks that carry its number, deletes one of the marks before them, and writes its number into the client's tally.
@@ -94,7 +94,7 @@ TEST(Crash, LosesNoAnsweredEditAndLeavesNoHalfOne) {
     for (Editor& editor : editors) ASSERT_NO_FATAL_FAILURE(editor.CheckAndResume(reader));
     ASSERT_NO_FATAL_FAILURE(CheckFile(file));
     ASSERT_NO_FATAL_FAILURE(CheckMarks(file));
-    if (kills == kKills) break;
+    if (kills == kKillsOfEditor) break;
 
     std::counting_semaphore<> successes(0);
     std::vector<std::future<void>> running;

@@ -13,7 +13,7 @@ namespace {
 using ::testing::AnyOf;
 using ::testing::IsEmpty;
 
-constexpr int kKills = 5, kRows = 150;
+constexpr int kKillsOfReplicas = 5, kReplicaRows = 150;
 
 // In each round one side writes the round's number into all wells, deletes all readings and adds as many new ones.
 // The parameter is "async".
@@ -22,7 +22,7 @@ class KilledOffline : public ::testing::TestWithParam<const char*> {
   KilledOffline() {
     const auto wells = data.Create(Class("wells").Points().Integer("round").History(Registration::BranchVersioned));
     const auto readings = data.Create(Class("readings").Integer("round").History(Registration::BranchVersioned));
-    for (int i = 0; i < kRows; ++i) {
+    for (int i = 0; i < kReplicaRows; ++i) {
       Insert(wells, {{"round", 0}, {"shape", Point(i, i)}});
       Insert(readings, {{"round", 0}});
     }
@@ -91,7 +91,7 @@ class KilledOffline : public ::testing::TestWithParam<const char*> {
                             ++round));
   }
 
-  static String Sums(int ofRound) { return Format("%d|%d|%d", 2 * kRows, ofRound, ofRound); }
+  static String Sums(int ofRound) { return Format("%d|%d|%d", 2 * kReplicaRows, ofRound, ofRound); }
 
   // Whether the rows are all of this round. Else they must all be of the one before.
   bool HasRound(const path& side) const {
@@ -136,7 +136,7 @@ TEST_P(KilledOffline, AnUploadIsStoredWholeAndOnce) {
                   },
               .work = [&](const RunningProgram& program) { Synchronise(program); },
               .judge = [&](const RunningProgram&) { return HasRound(file); }},
-             kKills);
+             kKillsOfReplicas);
   CatchUp(RunningProgram(Arguments()));
 }
 
@@ -155,7 +155,7 @@ TEST_P(KilledOffline, ADownloadLosesNoChange) {
                     return HasRound(copy->Path());
                   },
               .isInside = [&] { return IsMakingAFile(); }},
-             kKills);
+             kKillsOfReplicas);
   CatchUp(RunningProgram(Arguments()));
 }
 
@@ -182,7 +182,7 @@ TEST_P(KilledOffline, AReplicaIsRegisteredWithItsVersionOrLeavesNothing) {
                     return !versions.empty();
                   },
               .isInside = [&] { return IsMakingAFile(); }},
-             kKills);
+             kKillsOfReplicas);
   const RunningProgram program(arguments);
   giveUpReplica(program);
   CatchUp(program);

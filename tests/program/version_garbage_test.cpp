@@ -11,7 +11,7 @@ namespace {
 using ::testing::IsEmpty;
 
 constexpr char kSession[] = "{11111111-1111-1111-1111-111111111111}";
-constexpr char kRows[] = R"([{"layerId": 0, "objectIds": [1]}])";
+constexpr char kRowsToRestore[] = R"([{"layerId": 0, "objectIds": [1]}])";
 
 // Lots are layer 0. Two of them overlap and have no owner.
 class Garbage : public ::testing::Test {
@@ -105,12 +105,12 @@ TEST_F(VersionGarbage, IsRefusedOrHarmlessInEveryOperation) {
       Of("differences", {{"resultType", "features"}, {"layers", "[0]"}, {"outSR", R"({"code": 4326})"}}),
       Of("conflicts", {{"outSR", R"({"code": 4326})"}}),
       Of("inspectConflicts", {{"conflicts", R"([{"layerId": 0, "features": [{"objectId": 1, "note": "seen"}]}])"}}),
-      Of("restoreRows", {{"rows", kRows}}),
+      Of("restoreRows", {{"rows", kRowsToRestore}}),
       Of("deleteForwardEdits", {{"moment", "1"}}),
       Of("reconcile"),
-      Of("post", {{"rows", kRows}}),
-      Of("post", {{"rows", kRows}, {"async", "true"}}),
-      Of("partialPost", {{"rows", kRows}}),
+      Of("post", {{"rows", kRowsToRestore}}),
+      Of("post", {{"rows", kRowsToRestore}, {"async", "true"}}),
+      Of("partialPost", {{"rows", kRowsToRestore}}),
   };
   for (const Request& request : requests) feeder.Feed(request);
   EXPECT_THAT(feeder.OperationsNotFed(), IsEmpty());

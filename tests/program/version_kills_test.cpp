@@ -9,7 +9,7 @@
 namespace kelvo::test {
 namespace {
 
-constexpr int kKills = 5, kRows = 200;
+constexpr int kKillsOfVersions = 5, kVersionRows = 200;
 
 HttpResult Succeeded(HttpResult answer) {
   if (answer.At("statusUrl") != "absent") answer = AwaitJob(answer.At("statusUrl"));
@@ -40,7 +40,7 @@ class KilledInAVersion : public Killed {
   KilledInAVersion() {
     const auto wells = data.Create(Class("wells").Points().Integer("round").History(Registration::BranchVersioned));
     const auto pipes = data.Create(Class("pipes").Integer("round").History(Registration::BranchVersioned));
-    for (int i = 0; i < kRows; ++i) {
+    for (int i = 0; i < kVersionRows; ++i) {
       Insert(wells, {{"shape", Point(i, i)}});
       Insert(pipes, {});
     }
@@ -61,8 +61,8 @@ class KilledInAVersion : public Killed {
       Ask(program, "startEditing");
     }
     Calculate(program, 0, "1=1", round, inVersion);
-    Calculate(program, 1, Format("object_id <= %d", kRows / 2), round, inVersion);
-    Calculate(program, 1, Format("object_id > %d", kRows / 2), round);
+    Calculate(program, 1, Format("object_id <= %d", kVersionRows / 2), round, inVersion);
+    Calculate(program, 1, Format("object_id > %d", kVersionRows / 2), round);
   }
 
   // How many rows of the round DEFAULT and the version see.
@@ -72,8 +72,9 @@ class KilledInAVersion : public Killed {
                   Count(program, 0, where, inVersion) + Count(program, 1, where, inVersion));
   }
 
-  const String apart = Format("%d %d", kRows / 2, kRows * 3 / 2), reconciled = Format("%d %d", kRows / 2, kRows * 2),
-               posted = Format("%d %d", kRows * 2, kRows * 2);
+  const String apart = Format("%d %d", kVersionRows / 2, kVersionRows * 3 / 2),
+               reconciled = Format("%d %d", kVersionRows / 2, kVersionRows * 2),
+               posted = Format("%d %d", kVersionRows * 2, kVersionRows * 2);
   TestGeodatabase data;
   String file, version;
   const String session = GuidText(NewGuid());
@@ -98,7 +99,7 @@ TEST_P(KilledInAVersion, PostBringsAllOrNothing) {
                     EXPECT_EQ(Ask(program, "differences").At("differences/0") == "absent", seen == posted);
                     return seen == posted;
                   }},
-             kKills);
+             kKillsOfVersions);
 }
 
 // Every well is a conflict, so the reconcile writes more than its moment.
@@ -121,7 +122,7 @@ TEST_P(KilledInAVersion, ReconcileBringsAllOrNothing) {
                     EXPECT_EQ(Ask(program, "").At("hasUninspectedConflicts") == "true", seen == reconciled);
                     return seen == reconciled;
                   }},
-             kKills);
+             kKillsOfVersions);
 }
 
 INSTANTIATE_TEST_SUITE_P(AtOnceAndAsAJob, KilledInAVersion, ::testing::Values("false", "true"));
@@ -131,14 +132,14 @@ INSTANTIATE_TEST_SUITE_P(AtOnceAndAsAJob, KilledInAVersion, ::testing::Values("f
 class KilledInEvaluate : public Killed {
  protected:
   KilledInEvaluate() {
-    for (int i = 0; i < kRows; ++i) Insert(data.Open("lots"), {});
+    for (int i = 0; i < kVersionRows; ++i) Insert(data.Open("lots"), {});
     file = UnopenedCopy(data, "data.gpkg");
   }
 
   void NextRound(const RunningProgram& program) {
     ++round;
     std::vector<String> updates;
-    for (int i = 0; i < kRows; ++i) {
+    for (int i = 0; i < kVersionRows; ++i) {
       updates.push_back(Format(R"({"attributes": {"object_id": %1, "round": %2}, "geometry": {"type": "Polygon",
                                    "coordinates": [[[%3, 0], [%4, 0], [%4, 5], [%3, 5], [%3, 0]]]}})",
                                i + 1, round, 10 * i, 10 * i + (i % 2 == 0 && round % 2 == 1 ? 12 : 10)));
@@ -159,7 +160,7 @@ class KilledInEvaluate : public Killed {
                 .ready = [&](const RunningProgram& program) { NextRound(program); },
                 .work = evaluate,
                 .judge = judge},
-               kKills);
+               kKillsOfVersions);
   }
 
   // Whether the last run that was stored saw an odd round.
@@ -176,8 +177,8 @@ class KilledInEvaluate : public Killed {
 TEST_P(KilledInEvaluate, CalculationsAndErrorsAreThereTogetherOrNotAtAll) {
   Kill(R"(["calculationRules", "validationRules"])", [&](const RunningProgram& program) {
     const int64_t calculated = CountIn(program, "lots", Format("twice = %d", 2 * round));
-    EXPECT_THAT(calculated, ::testing::AnyOf(0, kRows));
-    EXPECT_EQ(CountIn(program, "GDB_ValidationPolygonErrors"), HasErrors(calculated > 0) ? kRows : 0);
+    EXPECT_THAT(calculated, ::testing::AnyOf(0, kVersionRows));
+    EXPECT_EQ(CountIn(program, "GDB_ValidationPolygonErrors"), HasErrors(calculated > 0) ? kVersionRows : 0);
     return calculated > 0;
   });
 }
@@ -185,7 +186,7 @@ TEST_P(KilledInEvaluate, CalculationsAndErrorsAreThereTogetherOrNotAtAll) {
 TEST_P(KilledInEvaluate, NoDirtyAreaGoesWithoutItsErrors) {
   Kill(R"(["topology"])", [&](const RunningProgram& program) {
     const bool isClean = CountIn(program, "land_dirty_areas") == 0;
-    EXPECT_EQ(CountIn(program, "land_polygon_errors"), HasErrors(isClean) ? kRows / 2 : 0);
+    EXPECT_EQ(CountIn(program, "land_polygon_errors"), HasErrors(isClean) ? kVersionRows / 2 : 0);
     return isClean;
   });
 }

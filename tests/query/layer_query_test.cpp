@@ -10,21 +10,21 @@ using ::testing::HasSubstr;
 using ::testing::Not;
 using LayerQueryTest = WellsTest;
 
-constexpr char kNames[] = "features/*/attributes/name";
+constexpr char kNamesFound[] = "features/*/attributes/name";
 
 TEST_F(LayerQueryTest, PagesTellWhetherMoreIsLeft) {
   TestService service = Start();
   const Answer first = service.Ask("layers/0", "query", AllRows(R"("resultRecordCount": 2)"));
   EXPECT_EQ(KeysOf(first.json),
             "objectIdFieldName,globalIdFieldName,geometryType,spatialReference,fields,features,exceededTransferLimit");
-  EXPECT_EQ(first.At(kNames), "Old,New");
+  EXPECT_EQ(first.At(kNamesFound), "Old,New");
   EXPECT_EQ(first.meter.objects, 2);
 
   const Answer exact = service.Ask("layers/0", "query", AllRows(R"("resultRecordCount": 3)"));
-  EXPECT_EQ(exact.At(kNames), "Old,New,Dry");
+  EXPECT_EQ(exact.At(kNamesFound), "Old,New,Dry");
   EXPECT_EQ(exact.At("exceededTransferLimit"), "absent");
   const Answer last = service.Ask("layers/0", "query", AllRows(R"("resultOffset": 2, "orderByFields": "name")"));
-  EXPECT_EQ(last.At(kNames), "Old");
+  EXPECT_EQ(last.At(kNamesFound), "Old");
 }
 
 TEST_F(LayerQueryTest, TheLimitFollowsTheResultType) {
@@ -44,7 +44,7 @@ TEST_F(LayerQueryTest, TheLimitFollowsTheResultType) {
     for (const String& more : {String(), groups}) {
       const Answer answer =
           service.Ask("layers/0", "query", R"({"where": "1=1")" + more + (*members ? ", " : "") + members + "}");
-      EXPECT_EQ(Split(answer.At(kNames), ",").size(), count) << members << more;
+      EXPECT_EQ(Split(answer.At(kNamesFound), ",").size(), count) << members << more;
       EXPECT_EQ(answer.At("exceededTransferLimit"), "true") << members << more;
     }
   }
@@ -168,7 +168,7 @@ TEST(LayerQuery, ReadsVersionsAndNamesAMissingOne) {
   const Moment before = town->GetMoment();
   Update(roads, 1, {{"name", "Low Street"}});
   const auto nameWith = [&](const String& members) {
-    return service.Ask("layers/0", "query", AllRows(R"("outFields": "name", )" + members)).At(kNames);
+    return service.Ask("layers/0", "query", AllRows(R"("outFields": "name", )" + members)).At(kNamesFound);
   };
   EXPECT_EQ(nameWith(R"("gdbVersion": "DVN.DEFAULT")"), "Low Street");
   EXPECT_EQ(nameWith(Format(R"("historicMoment": %d)", before)), "High Street");

@@ -11,7 +11,7 @@ using ::testing::HasSubstr;
 using QueryCacheTest = WellsTest;
 
 const Settings kCachedLayer = {{"layerCache", R"([{"id": 0, "expiration": 600}])"}};
-constexpr char kNames[] = "features/*/attributes/name";
+constexpr char kCachedNames[] = "features/*/attributes/name";
 
 TEST_F(QueryCacheTest, ATagSparesTheBodyUntilAnEdit) {
   for (const Settings& properties : {Settings(), kCachedLayer}) {
@@ -26,7 +26,7 @@ TEST_F(QueryCacheTest, ATagSparesTheBodyUntilAnEdit) {
     EXPECT_EQ(repeated.body, "");
 
     Update(wells, 1, {{"name", tag.substr(0, 8)}});
-    EXPECT_EQ(service.Ask("layers/0", "query", AllRows()).At(kNames), tag.substr(0, 8) + ",New,Dry");
+    EXPECT_EQ(service.Ask("layers/0", "query", AllRows()).At(kCachedNames), tag.substr(0, 8) + ",New,Dry");
   }
 }
 
@@ -54,13 +54,13 @@ TEST_F(QueryCacheTest, ServesOnlyTheSameRequestOfAListedLayer) {
   EXPECT_EQ(JsonAt(hit.properties, "ETag"), JsonAt(first.properties, "ETag"));
   EXPECT_EQ(JsonAt(hit.properties, "Content-Type"), "text/plain");
   EXPECT_THAT(service.Ask("layers/0", "query", AllRows(R"("outFields": "name")"), "pbf").body, HasSubstr("Unseen"));
-  EXPECT_EQ(service.Ask("layers/0", "query", hinted).At(kNames), "Old,New,Dry");
+  EXPECT_EQ(service.Ask("layers/0", "query", hinted).At(kCachedNames), "Old,New,Dry");
   EXPECT_THAT(service.Ask("layers/0", "query", once).body, HasSubstr("Unseen"));
   EXPECT_THAT(service.Ask("layers/0", "query", withClock).body, HasSubstr("Unseen"));
   EXPECT_THAT(service.Ask("layers/1", "query", AllRows(R"("outFields": "text")")).body, HasSubstr("Unseen"));
 
   Delete(wells, 3);
-  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": "name")")).At(kNames), "Unseen,Unseen");
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("outFields": "name")")).At(kCachedNames), "Unseen,Unseen");
 }
 
 // As a job does that is still running when another worker starts.
@@ -120,7 +120,7 @@ TEST(QueryCache, NeverGivesOneUsersRowsToAnother) {
       service.caller.user = user;
       EXPECT_EQ(
           service.Ask("layers/0", "query", Format(R"({"where": "%s", "outFields": "name", "cacheHint": true})", where))
-              .At(kNames),
+              .At(kCachedNames),
           user)
           << definition << where;
     }
@@ -140,7 +140,7 @@ TEST_F(QueryCacheTest, ATimeNeverHidesAnEdit) {
   EXPECT_EQ(ask().status, 304);
   EXPECT_EQ(ask(R"({"where": "CURRENT_DATE IS NOT NULL"})").status, 200);
   Delete(wells, 1);
-  EXPECT_EQ(ask().At(kNames), "New,Dry");
+  EXPECT_EQ(ask().At(kCachedNames), "New,Dry");
 }
 
 }  // namespace

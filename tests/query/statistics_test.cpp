@@ -9,7 +9,7 @@ using ::testing::HasSubstr;
 using ::testing::Not;
 using StatisticsTest = WellsTest;
 
-constexpr char kCount[] = R"("outStatistics": [{"statisticType": "count", "name": "n"}])";
+constexpr char kCountOfRows[] = R"("outStatistics": [{"statisticType": "count", "name": "n"}])";
 constexpr char kDistinctDepths[] = R"("returnDistinctValues": true, "outFields": "depth", "geometry": "-1,-1,200,200")";
 
 TEST_F(StatisticsTest, CountTheRowsThatAQueryFinds) {
@@ -29,7 +29,7 @@ TEST_F(StatisticsTest, CountTheRowsThatAQueryFinds) {
       {"layers/2", R"("gdbVersion": "nope")", "absent"}};
   for (const auto& [layer, members, count] : cases) {
     const Answer counted = service.Ask(layer, "query", AllRows(members + R"(, "returnCountOnly": true)"));
-    const Answer statistic = service.Ask(layer, "query", AllRows(members + ", " + kCount));
+    const Answer statistic = service.Ask(layer, "query", AllRows(members + ", " + kCountOfRows));
     EXPECT_EQ(counted.At("count"), count) << members;
     EXPECT_EQ(statistic.At("features/0/attributes/n"), count) << members;
     EXPECT_EQ(statistic.status, counted.status) << members;
@@ -39,7 +39,7 @@ TEST_F(StatisticsTest, CountTheRowsThatAQueryFinds) {
 TEST_F(StatisticsTest, AreCountedByTheirGroups) {
   TestService service = Start();
   const char* byDepth = R"(, "groupByFieldsForStatistics": "depth", "returnCountOnly": true, "resultRecordCount": 1)";
-  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(String(kCount) + byDepth)).body, R"({"count":2})");
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(String(kCountOfRows) + byDepth)).body, R"({"count":2})");
 }
 
 TEST_F(StatisticsTest, ComeInTheFormatAskedFor) {
@@ -60,7 +60,7 @@ TEST_F(StatisticsTest, ComeInTheFormatAskedFor) {
   EXPECT_EQ(asPbf(String(kDistinctDepths) + R"(, "returnCountOnly": true)").count(), 2u);
   EXPECT_EQ(asPbf(R"("outStatistics": [{"statisticType": "exceedslimit", "limit": 1}])").features().features_size(), 1);
 
-  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(kCount), "geojson").body,
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(kCountOfRows), "geojson").body,
             R"({"type":"FeatureCollection","features":[{"type":"Feature","geometry":null,"properties":{"n":3}}]})");
   EXPECT_EQ(service.Ask("layers/0", "query", AllRows(R"("f": "pbf", )" + firstDepth)).At("exceededTransferLimit"),
             "true");
@@ -70,9 +70,10 @@ TEST_F(StatisticsTest, TakeNamesAsTheFieldsSpellThem) {
   const auto people = town.Create(Class("people").Text("first name").Integer("order"));
   for (const char* name : {"Ann", "Bob", "Ann"}) Insert(people, {{"first name", name}, {"order", *name - 'A'}});
   TestService service(town, {.map = R"({"tables": [{"id": 0, "source": "people"}]})"});
-  const Answer grouped = service.Ask(
-      "layers/0", "query",
-      AllRows(String(kCount) + R"(, "groupByFieldsForStatistics": "first name", "orderByFields": "first name DESC")"));
+  const Answer grouped =
+      service.Ask("layers/0", "query",
+                  AllRows(String(kCountOfRows) +
+                          R"(, "groupByFieldsForStatistics": "first name", "orderByFields": "first name DESC")"));
   EXPECT_EQ(grouped.At("features/*/attributes/n"), "1,2") << grouped.body;
   const Answer ranked = service.Ask("layers/0", "queryAnalytic", AllRows(R"("outFields": "order", "orderByFields": "r",
       "outAnalytics": [{"analyticType": "rowNumber", "name": "r", "orderBy": "order DESC"}])"));

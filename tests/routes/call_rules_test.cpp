@@ -11,7 +11,7 @@ namespace kelvo::test {
 namespace {
 
 // On which every server starts.
-constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true, "validation": true,
+constexpr char kPlanWithAll[] = R"({"history": "branches", "sharedTemplates": true, "validation": true,
   "tables": [{"name": "wells", "geometry": "Point", "attachments": true}],
   "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
 
@@ -34,7 +34,7 @@ path WriteConfiguration(const TestGeodatabase& data) {
 }
 
 TEST(CallRules, HoldOnEveryRouteOfEveryServer) {
-  const PlannedGeodatabase data(kPlan);
+  const PlannedGeodatabase data(kPlanWithAll);
   const RunningProgram program({WriteConfiguration(data)});
   for (const RouteOfServer& route : AllRoutes()) {
     SCOPED_TRACE(route.type + route.Address("0"));

@@ -7,7 +7,7 @@
 namespace kelvo {
 namespace {
 
-constexpr uint32_t kBlockSize = 64 << 10;
+constexpr uint32_t kReadSize = 64 << 10;
 // One quote too many makes the rest of a file one record.
 constexpr size_t kLongestRecord = 64 << 20;
 // A column costs some hundred bytes of memory, and one byte of the file.
@@ -58,9 +58,9 @@ bool CsvRecords::ReadMore() {
   m_buffer.erase(0, std::exchange(m_start, 0));
   const size_t kept = m_buffer.size();
   if (kept > kLongestRecord) RefuseRecord("it is too long, or a quote is not closed");
-  m_buffer.resize(kept + kBlockSize);
+  m_buffer.resize(kept + kReadSize);
   uint32_t read = 0;
-  ThrowIfFailed(m_stream->Read(m_buffer.data() + kept, kBlockSize, &read));
+  ThrowIfFailed(m_stream->Read(m_buffer.data() + kept, kReadSize, &read));
   m_buffer.resize(kept + read);
   return read > 0;
 }

@@ -9,7 +9,7 @@
 namespace kelvo {
 namespace {
 
-constexpr size_t kBlockSize = 64 << 10;
+constexpr size_t kWriteSize = 64 << 10;
 constexpr std::string_view kLineEnd = "\r\n";
 
 void AppendText(std::string_view text, String* line) {
@@ -54,7 +54,7 @@ void CsvWriter::Write(const Cell* row) {
   // An empty line would be no row.
   if (m_lines.size() == start) m_lines += "\"\"";
   m_lines += kLineEnd;
-  if (m_lines.size() < kBlockSize) return;
+  if (m_lines.size() < kWriteSize) return;
   ThrowIfFailed(WriteBytes(m_stream, m_lines));
   m_lines.clear();
 }

@@ -40,7 +40,7 @@ Envelope ReadIndexBounds(Store& store, const String& index) {
   return bounds;
 }
 
-struct Side {
+struct Edge {
   double WithMargin() const { return limit + inwards * std::abs(limit) * kRounding; }
 
   const char *reaches, *measure;
@@ -50,7 +50,7 @@ struct Side {
 
 // None reaches further than a row whose shape lies exactly there, however many others do. Nothing when no such row is
 // among the first.
-std::optional<int64_t> FindRowAt(Store& store, const DatasetEntry& entry, const Side& side) {
+std::optional<int64_t> FindRowAt(Store& store, const DatasetEntry& entry, const Edge& side) {
   const Fields& fields = entry.table->fields;
   return store.QueryInteger(
       Format(
@@ -66,12 +66,12 @@ void AppendOutermostRows(Store& store, const DatasetEntry& entry, SqlText* sql) 
   *sql << " FROM " << QuoteName(entry.tableName);
   const Envelope bounds = entry.spatialIndex.empty() ? Envelope() : ReadIndexBounds(store, entry.spatialIndex);
   if (bounds.IsEmpty() || !std::isfinite(bounds.Width() + bounds.Height())) return;
-  const Side sides[] = {{"minx <= ", "ST_MinX", bounds.xMin, 1},
+  const Edge sides[] = {{"minx <= ", "ST_MinX", bounds.xMin, 1},
                         {"miny <= ", "ST_MinY", bounds.yMin, 1},
                         {"maxx >= ", "ST_MaxX", bounds.xMax, -1},
                         {"maxy >= ", "ST_MaxY", bounds.yMax, -1}};
   SqlText outermost;
-  for (const Side& side : sides) {
+  for (const Edge& side : sides) {
     outermost.Separate(" UNION ALL ") << "SELECT ";
     if (const std::optional<int64_t> row = FindRowAt(store, entry, side)) {
       outermost << std::to_string(*row);

@@ -8,7 +8,7 @@
 namespace kelvo {
 namespace {
 
-constexpr int kStepsPerLook = 200'000;
+constexpr int kStepsPerDeadline = 200'000;
 
 }  // namespace
 
@@ -24,7 +24,7 @@ WriteWatch::WriteWatch(IWorkspace* workspace, std::function<bool(int64_t)> tell)
     return watch->m_tell(watch->m_rows) ? 0 : 1;
   };
   sqlite3_update_hook(handle, count, &m_rows);
-  sqlite3_progress_handler(handle, kStepsPerLook, stops, this);
+  sqlite3_progress_handler(handle, kStepsPerDeadline, stops, this);
 }
 
 WriteWatch::~WriteWatch() {

@@ -43,15 +43,16 @@ constexpr double kVerticesOfSecond = 20'000;
 
 void InterruptWhenLate();
 
-struct ThreadContext {
-  ThreadContext() : handle(GEOS_init_r()) {
+struct GeosThreadContext {
+  GeosThreadContext() : handle(GEOS_init_r()) {
     if (!handle) throw std::bad_alloc();
     static std::once_flag registered;
     std::call_once(registered, GEOS_interruptRegisterCallback, InterruptWhenLate);
     GEOSContext_setErrorMessageHandler_r(
-        handle, [](const char* message, void* self) { static_cast<ThreadContext*>(self)->lastError = message; }, this);
+        handle, [](const char* message, void* self) { static_cast<GeosThreadContext*>(self)->lastError = message; },
+        this);
   }
-  ~ThreadContext() { GEOS_finish_r(handle); }
+  ~GeosThreadContext() { GEOS_finish_r(handle); }
 
   GEOSContextHandle_t handle;
   String lastError;
@@ -60,8 +61,8 @@ struct ThreadContext {
   int joinedCalls = 0;
 };
 
-ThreadContext& Context() {
-  thread_local ThreadContext context;
+GeosThreadContext& Context() {
+  thread_local GeosThreadContext context;
   return context;
 }
 
@@ -163,7 +164,7 @@ void AddMembers(const GEOSGeometry* geometry, Shape* shape) {
 
 GEOSContextHandle_t Geos() {
   // Every call begins by asking for the handle.
-  ThreadContext& context = Context();
+  GeosThreadContext& context = Context();
   if (context.joinedCalls == 0) context.timer = {};
   return context.handle;
 }

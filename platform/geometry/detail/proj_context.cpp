@@ -9,14 +9,14 @@ namespace {
 
 constexpr char kCommonAuthority[] = "EPSG";
 
-struct ThreadContext {
-  ThreadContext() : context(proj_context_create()) {
+struct ProjThreadContext {
+  ProjThreadContext() : context(proj_context_create()) {
     if (!context) throw std::bad_alloc();
     proj_log_level(context, PJ_LOG_NONE);
     proj_log_func(context, nullptr, [](void*, int, const char*) {});
     proj_context_set_enable_network(context, false);
   }
-  ~ThreadContext() { proj_context_destroy(context); }
+  ~ProjThreadContext() { proj_context_destroy(context); }
 
   PJ_CONTEXT* context;
 };
@@ -34,7 +34,7 @@ std::vector<String> ListOtherAuthorities() {
 }  // namespace
 
 PJ_CONTEXT* ProjContext() {
-  thread_local const ThreadContext thread;
+  thread_local const ProjThreadContext thread;
   return thread.context;
 }
 

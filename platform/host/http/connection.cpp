@@ -15,7 +15,7 @@
 namespace kelvo {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using SteadyClock = std::chrono::steady_clock;
 
 // Head and body of a small answer leave in one packet; larger bodies are sent from where they lie.
 constexpr size_t kGatherLimit = 16 * 1024;
@@ -46,11 +46,11 @@ HttpConnection::~HttpConnection() {
 }
 
 void HttpConnection::ExpectInput() {
-  m_due = Clock::now();
+  m_due = SteadyClock::now();
   m_hasProbed = false;
 }
 
-void HttpConnection::ExpectTaking() { m_due = Clock::now() + kLargestCredit; }
+void HttpConnection::ExpectTaking() { m_due = SteadyClock::now() + kLargestCredit; }
 
 void HttpConnection::SkipEmptyLine() {
   constexpr std::string_view kLineEnd = "\r\n";
@@ -106,10 +106,11 @@ bool HttpConnection::Flush() {
 
 void HttpConnection::Linger() {
   shutdown(m_socket, SHUT_WR);
-  m_lagsFrom = Clock::now();
-  const auto end = Clock::now() + std::chrono::seconds(2);
+  m_lagsFrom = SteadyClock::now();
+  const auto end = SteadyClock::now() + std::chrono::seconds(2);
   pollfd readable{m_socket, POLLIN, 0};
-  while (Clock::now() < end && poll(&readable, 1, 200) > 0 && recv(m_socket, m_input.data(), m_input.size(), 0) > 0) {
+  while (SteadyClock::now() < end && poll(&readable, 1, 200) > 0 &&
+         recv(m_socket, m_input.data(), m_input.size(), 0) > 0) {
   }
 }
 
@@ -145,13 +146,13 @@ template <class Transfer>
 ssize_t HttpConnection::AwaitClient(Transfer transfer) {
   ssize_t moved = -1;
   m_lagsFrom = m_due;
-  while (Clock::now() < m_due + kPatience) {
+  while (SteadyClock::now() < m_due + kPatience) {
     errno = 0;
     moved = transfer();
     if (moved >= 0 || errno != EINTR) break;
   }
   m_lagsFrom = TimePoint::max();
-  if (moved > 0) m_due = std::min<TimePoint>(m_due + moved * kTimePerByte, Clock::now() + kLargestCredit);
+  if (moved > 0) m_due = std::min<TimePoint>(m_due + moved * kTimePerByte, SteadyClock::now() + kLargestCredit);
   if (moved < 0) m_broken = true;
   return moved;
 }

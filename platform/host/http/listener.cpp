@@ -16,7 +16,7 @@
 namespace kelvo {
 namespace {
 
-using Clock = std::chrono::steady_clock;
+using SteadyClock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds kLookInterval{20};
 constexpr std::chrono::seconds kLongestRest{5};
@@ -83,10 +83,10 @@ void Listener::Stop(std::chrono::milliseconds grace) {
 
 // Cutting off a request that is at work would save its edits and tell nobody.
 void Listener::SeeClientsOff(std::chrono::milliseconds grace) {
-  const Clock::time_point start = Clock::now();
+  const SteadyClock::time_point start = SteadyClock::now();
   std::unique_lock lock(m_mutex);
   do {
-    const Clock::time_point now = Clock::now();
+    const SteadyClock::time_point now = SteadyClock::now();
     for (Client& client : m_clients) {
       if (client.working) client.lastSeenWorking = now;
       if (now > std::max(start, client.lastSeenWorking) + grace) {
@@ -138,9 +138,9 @@ void Listener::Admit(int socket) {
 
 bool Listener::MakeRoom() {
   Client* slowest = nullptr;
-  Clock::time_point earliest = Clock::now();
+  SteadyClock::time_point earliest = SteadyClock::now();
   for (Client& client : m_clients) {
-    const Clock::time_point lagsFrom = client.lagsFrom;
+    const SteadyClock::time_point lagsFrom = client.lagsFrom;
     if (client.isLeaving || lagsFrom > earliest) continue;
     slowest = &client;
     earliest = lagsFrom;
@@ -149,7 +149,7 @@ bool Listener::MakeRoom() {
   slowest->isLeaving = true;
   // A request that has arrived whole in the meantime must still get its answer.
   const bool isSending = !slowest->idle && !slowest->working;
-  shutdown(slowest->socket, isSending && Clock::now() >= slowest->lagsFrom.load() ? SHUT_RDWR : SHUT_RD);
+  shutdown(slowest->socket, isSending && SteadyClock::now() >= slowest->lagsFrom.load() ? SHUT_RDWR : SHUT_RD);
   return true;
 }
 

@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::string_view kLineEnd = "\r\n";
 // The head of a part is kept until it is whole.
-constexpr size_t kLargestFraming = 128 * 1024;
+constexpr size_t kLargestFormFraming = 128 * 1024;
 
 // Not all clients escape a quote within the text.
 bool EndsText(std::string_view header, size_t quote) {
@@ -72,7 +72,7 @@ bool MultipartForm::Take(std::string_view piece) {
                                            : PassContent(rest);
   }
   m_unread.erase(0, HasEnded() ? m_unread.size() : m_unread.size() - rest.size());
-  return !m_isBroken && m_framing <= kLargestFraming;
+  return !m_isBroken && m_framing <= kLargestFormFraming;
 }
 
 bool MultipartForm::PassContent(std::string_view& rest) {

@@ -94,7 +94,7 @@ void ObserveSubnetworkSource(const Tables& tables, const RowChange& change) {
 void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   const Tables tables{workspace, GetControl(workspace, id)};
   const ClassRole role = tables.control->FindClass(change.table->Id())->role;
-  if (role == ClassRole::Member) ObserveFeature(tables, change);
+  if (role == ClassRole::PlainMember) ObserveFeature(tables, change);
   if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id, true);
   if (role == ClassRole::Subnetworks && !IsShownAgain(change)) ObserveSubnetworkSource(tables, change);
 }

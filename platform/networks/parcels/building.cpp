@@ -130,7 +130,7 @@ std::vector<Loop> FindLoops(const Features& lines, const Holdings& holdings) {
   return loops;
 }
 
-Site Survey(const Scope& scope, const FabricClass& polygons, const LineSet& lineSet) {
+Site SurveySite(const Scope& scope, const FabricClass& polygons, const LineSet& lineSet) {
   const Features& lines = lineSet.All();
   Site site;
   BoxIndex loopIndex, parcelIndex;
@@ -190,7 +190,7 @@ void ForEachType(const Ledger& ledger, const Scope& scope, Work&& work) {
     const FabricClass* of = ledger.Partner(*polygons);
     if (!of) continue;
     const LineSet lines(ledger, scope.Current(*of));
-    work(*polygons, lines, Survey(scope, *polygons, lines));
+    work(*polygons, lines, SurveySite(scope, *polygons, lines));
   }
 }
 

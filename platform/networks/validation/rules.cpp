@@ -201,7 +201,8 @@ void CheckPlacesMeet(Site& site, Verdict* verdict) {
   });
 }
 
-using enum GeometryType;
+// One by one: a type is called Envelope too.
+using GeometryType::None, GeometryType::Point, GeometryType::Polygon, GeometryType::Polyline;
 
 constexpr RuleKind kRuleKinds[] = {
     {TopologyRuleKind::NoOverlap, "NoOverlap", Polygon, None, CheckNoOverlap},

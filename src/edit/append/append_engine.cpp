@@ -12,7 +12,6 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::PerformAppend";
 constexpr char kRepeatedKey[] = "An earlier row of the source has the same key.";
 // Each report is a commit in the host's database.
 constexpr int64_t kReportMilliseconds = 250;
@@ -50,7 +49,8 @@ class LayerAppend {
       Fail(E_FAIL, Trim(Format("No row could be appended to %s. %s", name, m_firstReason)));
     }
     if (m_failedCount > 0) {
-      LogError(kMethod, "%d rows could not be appended to %s. The first: %s", m_failedCount, name, m_firstReason);
+      LogError("GraphicOrvane::PerformAppend", "%d rows could not be appended to %s. The first: %s", m_failedCount,
+               name, m_firstReason);
     }
     if (leftOut.count == 0) leftOut.firstReason = m_failedCount > 0 ? m_firstReason : kRepeatedKey;
     leftOut.count += m_failedCount + m_repeatedCount;

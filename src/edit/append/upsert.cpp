@@ -10,8 +10,6 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::PerformAppend";
-
 // In the form that the keys of a filter have.
 String KeyOf(const Cell& cell) {
   if (cell.kind == Cell::Int) return std::to_string(cell.i);
@@ -46,7 +44,7 @@ void UpsertMatcher::Divide(const DataObjectArray& batch, DataObjectArray& update
     String key = ReadKey(batch[i]);
     if (!key.empty() && !m_positions.emplace(std::move(key), i).second) m_matches[i] = kRepeated;
   }
-  LogFailureOf(kMethod, [&] { FindRows(); });
+  LogFailureOf("GraphicOrvane::PerformAppend", [&] { FindRows(); });
 
   for (size_t i = 0; i < batch.size(); ++i) {
     if (m_matches[i] == kNew) {

@@ -7,7 +7,7 @@
 namespace orvane {
 namespace {
 
-constexpr std::string_view kMethod = "GraphicFeatureLayer::Add2";
+constexpr std::string_view kAdd2 = "GraphicFeatureLayer::Add2";
 
 // One cursor and one row serve all inputs of a call.
 class Adder {
@@ -15,17 +15,17 @@ class Adder {
   Adder(const GraphicFeatureLayer& layer, const EditOptions& options, const EditSource& source)
       : m_layer(layer), m_options(options) {
     CheckEditable(layer, EditKind::Create);
-    m_table = OpenTable(layer, kMethod, options);
+    m_table = OpenTable(layer, kAdd2, options);
     m_info = m_table->Info();
     if (KeepsGlobalIds() && !layer.HasGlobalIDField()) {
-      LogStep(kMethod, "Missing global ID field for %s: %s.", layer.KindWord(), layer.name);
+      LogStep(kAdd2, "Missing global ID field for %s: %s.", layer.KindWord(), layer.name);
       Fail(E_FAIL);
     }
-    m_client.emplace(layer, ClientRows::Purpose::Add, kMethod, m_table, source, options);
+    m_client.emplace(layer, ClientRows::Purpose::Add, kAdd2, m_table, source, options);
     const HRESULT opened = Guarded([&] { m_cursor = m_table->OpenInsert(options.rollbackOnFailure); });
     if (Failed(opened)) {
-      LogStep(kMethod, "Error while creating Insert Cursor for %s: %s.", layer.KindWord(), layer.name);
-      Fail(LogFailure(opened, kMethod));
+      LogStep(kAdd2, "Error while creating Insert Cursor for %s: %s.", layer.KindWord(), layer.name);
+      Fail(LogFailure(opened, kAdd2));
     }
     m_row = m_table->CreateRow();
   }
@@ -42,11 +42,11 @@ class Adder {
     }
     if (const HRESULT inserted = Guarded([&] { Insert(globalId, &objectId); }); Failed(inserted)) {
       *result = FailedStore(EditErrorKind::NotAdded, inserted, -1, std::move(globalId));
-      LogStep(kMethod, "Error while adding an object to %s: %s.", m_layer.KindWord(), m_layer.name);
-      return LogFailure(inserted, kMethod);
+      LogStep(kAdd2, "Error while adding an object to %s: %s.", m_layer.KindWord(), m_layer.name);
+      return LogFailure(inserted, kAdd2);
     }
     *result = EditResult::Success(objectId, GlobalIdOfRow(m_row, m_info->globalId));
-    LogStep(kMethod, "Added an object with id: %lld (and globalId: %s) to %s: %s.", objectId, result->globalId,
+    LogStep(kAdd2, "Added an object with id: %lld (and globalId: %s) to %s: %s.", objectId, result->globalId,
             m_layer.KindWord(), m_layer.name);
     return S_OK;
   }
@@ -54,7 +54,7 @@ class Adder {
   void Finish(EditOutcome& outcome) {
     if (const HRESULT flushed = Guarded([&] { m_cursor->Flush(); }); Failed(flushed)) {
       MarkUndone(&outcome.results, EditErrorKind::NotWritten);
-      Fail(LogFailure(flushed, kMethod));
+      Fail(LogFailure(flushed, kAdd2));
     }
     outcome.editMoment = GetEditMoment(m_table);
   }
@@ -66,12 +66,12 @@ class Adder {
     EditError error;
     HRESULT filled = m_client->Validate(object, nullptr, &error);
     if (Failed(filled)) {
-      Ignore(LogFailure(filled, kMethod));
-      LogStep(kMethod,
+      Ignore(LogFailure(filled, kAdd2));
+      LogStep(kAdd2,
               "Validation failed while Adding feature/object in Layer/ Table: %s. Error code: %d Description: %s",
               m_layer.name, error.code, error.text);
     } else if (Failed(filled = m_client->Write(*object, m_row, &error))) {
-      LogError(kMethod, Msg::EditNotApplied, m_layer.id);
+      LogError(kAdd2, Msg::EditNotApplied, m_layer.id);
     }
     if (Failed(filled)) *result = EditResult::Failure(std::move(error));
     return filled;
@@ -110,7 +110,7 @@ class Adder {
 }  // namespace
 
 void Add(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome& outcome) {
-  const ElapsedTimeLogger timer(kMethod, "", kLogSummary, LogCode::Detail);
+  const ElapsedTimeLogger timer(kAdd2, "", kLogSummary, LogCode::Detail);
   DataObject object;
   if (!rows.Next(&object)) return;
   if (IsWrittenByNetwork(layer)) {

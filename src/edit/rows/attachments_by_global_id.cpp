@@ -10,9 +10,9 @@
 namespace orvane {
 namespace {
 
-constexpr std::string_view kAdd = "GraphicFeatureLayer::AddAttachments2";
-constexpr std::string_view kUpdate = "GraphicFeatureLayer::UpdateAttachments2";
-constexpr std::string_view kDelete = "GraphicFeatureLayer::DeleteAttachmentsByGlobalIDs";
+constexpr std::string_view kAddByGlobalId = "GraphicFeatureLayer::AddAttachments2";
+constexpr std::string_view kUpdateByGlobalId = "GraphicFeatureLayer::UpdateAttachments2";
+constexpr std::string_view kDeleteByGlobalId = "GraphicFeatureLayer::DeleteAttachmentsByGlobalIDs";
 
 using JSONObjects = std::vector<ComPtr<IJSONObject>>;
 
@@ -129,8 +129,8 @@ class AttachmentRows {
 // For each text, whether it names a row that the user may update.
 std::vector<bool> FindParentsInReach(const GraphicFeatureLayer& layer, const EditOptions& options,
                                      std::span<const String> globalIds) {
-  const std::vector<int64_t> ids = MapGlobalIdsToObjectIds(OpenTable(layer, kAdd, options), globalIds);
-  const IdSet updatable = FindUpdatableIds(layer, kAdd, options, ids);
+  const std::vector<int64_t> ids = MapGlobalIdsToObjectIds(OpenTable(layer, kAddByGlobalId, options), globalIds);
+  const IdSet updatable = FindUpdatableIds(layer, kAddByGlobalId, options, ids);
   std::vector<bool> inReach;
   for (int64_t id : ids) inReach.push_back(updatable.Contains(id));
   return inReach;
@@ -155,7 +155,7 @@ void AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, const E
                      EditOutcome& outcome) {
   const JSONObjects files = ReadObjects(adds);
   if (files.empty()) return;
-  const AttachmentRows rows(layer, kAdd, options, outcome);
+  const AttachmentRows rows(layer, kAddByGlobalId, options, outcome);
   const std::vector<String> globalIds = TextsOf(files, c_globalId), parents = TextsOf(files, c_parentGlobalId);
   const std::vector<bool> inReach = FindParentsInReach(layer, options, parents);
 
@@ -167,7 +167,7 @@ void AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, const E
       return RefuseFile(E_FAIL, FailedEdit(EditErrorKind::ParentGlobalIdMissing, E_FAIL, -1, parents[input]), result);
     if (!inReach[input]) return RefuseParent(layer, globalId, GuidText(*parent), result);
     RETURN_IF_FAILED(rows.Store(files[input], -1, globalId, result));
-    LogStep(kAdd, "Added an attachment with object id: %lld and globalId: %s (parentGlobalId: %s) to %s: %s.",
+    LogStep(kAddByGlobalId, "Added an attachment with object id: %lld and globalId: %s (parentGlobalId: %s) to %s: %s.",
             result->objectId, globalId, *parent, layer.KindWord(), layer.name);
     return S_OK;
   });
@@ -177,7 +177,7 @@ void UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, c
                         EditOutcome& outcome) {
   const JSONObjects files = ReadObjects(updates);
   if (files.empty()) return;
-  const AttachmentRows rows(layer, kUpdate, options, outcome);
+  const AttachmentRows rows(layer, kUpdateByGlobalId, options, outcome);
   const std::vector<String> globalIds = TextsOf(files, c_globalId);
   const AttachmentRows::Files inReach = rows.Find(globalIds, true);
 
@@ -191,7 +191,8 @@ void UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, c
       return Refuse(E_ATTACHMENT_NOT_ACCESSIBLE, Message(Msg::AttachmentNotAccessible, globalId));
     }
     RETURN_IF_FAILED(rows.Store(files[input], stored->second.id, globalId, result));
-    LogStep(kUpdate, "Updated the attachment with objectId: %lld, globalId: %s (parentGlobalId: %s) in %s: %s.",
+    LogStep(kUpdateByGlobalId,
+            "Updated the attachment with objectId: %lld, globalId: %s (parentGlobalId: %s) in %s: %s.",
             result->objectId, globalId, stored->second.parentGlobalId, layer.KindWord(), layer.name);
     return S_OK;
   });
@@ -200,7 +201,7 @@ void UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, c
 void DeleteAttachmentsByGlobalIDs(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
                                   const EditOptions& options, EditOutcome& outcome) {
   if (globalIds.empty()) return;
-  const AttachmentRows rows(layer, kDelete, options, outcome);
+  const AttachmentRows rows(layer, kDeleteByGlobalId, options, outcome);
   const AttachmentRows::Files known = rows.Find(globalIds, false), inReach = rows.Find(globalIds, true);
 
   rows.EditEach(globalIds.size(), [&](size_t input, EditResult* result) {

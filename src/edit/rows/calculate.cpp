@@ -11,7 +11,7 @@
 namespace orvane {
 namespace {
 
-constexpr std::string_view kMethod = "GraphicFeatureLayer::Calculate";
+constexpr std::string_view kCalculate = "GraphicFeatureLayer::Calculate";
 
 // Once such a field exists and is read only, the parser refuses it by name only as a target.
 bool IsTarget(std::string_view statement, Fields fields, const String& name) {
@@ -132,11 +132,11 @@ class LayerCalculator {
 void Calculate(const GraphicFeatureLayer& layer, std::string_view updateStatement, const QueryFilter& chosen,
                const EditOptions& options, EditOutcome& outcome) {
   CheckEditable(layer, EditKind::Calculate);
-  LogFailureOf(kMethod, [&] {
+  LogFailureOf(kCalculate, [&] {
     LayerCalculator calculator(layer, options.userName);
     calculator.Parse(updateStatement);
     const LayerQuery query{LayerRequestOf(options), {}, calculator.Filter(chosen)};
-    QueryRules rules = EditByIdRules(Access::Update, kMethod);
+    QueryRules rules = EditByIdRules(Access::Update, kCalculate);
     rules.definitionOnlyIfEnforced = chosen.ids.has_value();
     const PreparedQuery prepared = PrepareQuery(layer, query, rules);
     outcome.rowCount = calculator.Run(*prepared.table->OpenForUpdate(prepared.filter->Value()));

@@ -95,15 +95,17 @@ void DeleteFoundAssociations(const GraphicFeatureLayer& layer, std::span<const A
 }  // namespace
 
 VersionedNetwork GetVersionedUtilityNetworkCore(const GraphicFeatureLayer& layer, const EditOptions& options) {
-  constexpr std::string_view kMethod = "GraphicFeatureLayer::GetVersionedUtilityNetworkCore";
-  const TimedLine timer(kLogEverything, kMethod, LogCode::Trace, "Executed method");
-  LogTrace(kMethod, "branchName='%s'", options.gdbVersion);
+  constexpr std::string_view kGetVersionedUtilityNetworkCore = "GraphicFeatureLayer::GetVersionedUtilityNetworkCore";
+  const TimedLine timer(kLogEverything, kGetVersionedUtilityNetworkCore, LogCode::Trace, "Executed method");
+  LogTrace(kGetVersionedUtilityNetworkCore, "branchName='%s'", options.gdbVersion);
   VersionedNetwork found;
-  const HRESULT opened = GuardedOut(&found.table, [&] { return OpenTable(layer, kMethod, options); });
-  if (Failed(opened)) Fail(Logged(opened, kMethod, "IVersionedWorkspace::FindVersion(..) failed, hr=%d", opened));
+  const HRESULT opened =
+      GuardedOut(&found.table, [&] { return OpenTable(layer, kGetVersionedUtilityNetworkCore, options); });
+  if (Failed(opened))
+    Fail(Logged(opened, kGetVersionedUtilityNetworkCore, "IVersionedWorkspace::FindVersion(..) failed, hr=%d", opened));
   const ComPtr<IControllerDataset> controller = FindController(found.table, DatasetType::UtilityNetwork);
   found.network = query<INetwork>(controller);
-  if (!found.network) FailAsStranger(layer, kMethod);
+  if (!found.network) FailAsStranger(layer, kGetVersionedUtilityNetworkCore);
   return found;
 }
 
@@ -177,19 +179,19 @@ void Divide(const GraphicFeatureLayer& layer, const LayersById& published, std::
 
 void Combine(const GraphicFeatureLayer& layer, std::span<CombineEdit> edits, const EditOptions& options,
              EditOutcome& outcome) {
-  constexpr std::string_view kMethod = "GraphicFeatureLayer::Combine";
+  constexpr std::string_view kGetVersionedUtilityNetworkCore = "GraphicFeatureLayer::Combine";
   if (edits.empty()) return;
-  const Source source = OpenSource(layer, kMethod, options);
+  const Source source = OpenSource(layer, kGetVersionedUtilityNetworkCore, options);
   for (CombineEdit& edit : edits) {
     if (edit.globalIds.empty()) {
-      Fail(LogAndRefuse(E_POINTER, kMethod,
+      Fail(LogAndRefuse(E_POINTER, kGetVersionedUtilityNetworkCore,
                         "The Combine Edits with does not contain a valid GlobalIDs at pCombineEditsWithResults[%ld].",
                         &edit - edits.data()));
     }
     const HRESULT combined = Guarded([&] { CombineOne(layer, options, source, edit); });
     if (Failed(combined)) {
-      Fail(LogAndRefuse(combined, kMethod, "The Combine operation failed in table [%s]. %s", source.table->Name(),
-                        ReasonOf(combined)));
+      Fail(LogAndRefuse(combined, kGetVersionedUtilityNetworkCore, "The Combine operation failed in table [%s]. %s",
+                        source.table->Name(), ReasonOf(combined)));
     }
   }
   outcome.editMoment = GetEditMoment(source.table);
@@ -197,14 +199,15 @@ void Combine(const GraphicFeatureLayer& layer, std::span<CombineEdit> edits, con
 
 void DeleteAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,
                         const EditOptions& options, EditOutcome& outcome) {
-  constexpr std::string_view kMethod = "GraphicFeatureLayer::DeleteAssociations";
+  constexpr std::string_view kGetVersionedUtilityNetworkCore = "GraphicFeatureLayer::DeleteAssociations";
   if (associations.empty()) return;
   CheckEditable(layer, EditKind::Delete);
   const VersionedNetwork in = GetVersionedUtilityNetworkCore(layer, options);
   if (layer.membership.role != ClassRole::Associations) FailUnsupported(layer, "DeleteAssociations");
   const HRESULT deleted = Guarded([&] { DeleteFoundAssociations(layer, associations, options, in); });
   if (Failed(deleted)) {
-    Fail(LogAndRefuse(deleted, kMethod, "The Delete Associations operation failed. %s", ReasonOf(deleted)));
+    Fail(LogAndRefuse(deleted, kGetVersionedUtilityNetworkCore, "The Delete Associations operation failed. %s",
+                      ReasonOf(deleted)));
   }
   outcome.editMoment = GetEditMoment(in.table);
 }

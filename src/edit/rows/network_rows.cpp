@@ -199,13 +199,13 @@ class NetworkRows {
 
 void AddAssociations(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options,
                      EditOutcome& outcome) {
-  constexpr std::string_view kMethod = "GraphicFeatureLayer::AddAssociations";
+  constexpr std::string_view kAddAssociations = "GraphicFeatureLayer::AddAssociations";
   if (options.utilityNetworkOptions & EditOptions::kUncheckedAssociations) {
-    LogTrace(kMethod,
+    LogTrace(kAddAssociations,
              "applyEditsOptions.utilityNetworkOptions bit: '0' is set. Using AddBulkAssociations(...) which skips "
              "association validations.");
   }
-  NetworkRows(layer, kMethod, EditKind::Create, options, outcome).AddAssociations(rows);
+  NetworkRows(layer, kAddAssociations, EditKind::Create, options, outcome).AddAssociations(rows);
 }
 
 void AddSubnetSources(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options,

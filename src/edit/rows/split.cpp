@@ -9,7 +9,7 @@
 namespace orvane {
 namespace {
 
-constexpr std::string_view kMethod = "GraphicFeatureLayer::Split";
+constexpr std::string_view kSplit = "GraphicFeatureLayer::Split";
 
 std::vector<int64_t> CollectIds(std::span<const SplitEdit> splits) {
   std::vector<int64_t> ids;
@@ -17,8 +17,7 @@ std::vector<int64_t> CollectIds(std::span<const SplitEdit> splits) {
   for (const SplitEdit& split : splits) {
     if (!split.geometry) Fail(E_INVALIDARG);
     if (!met.insert(split.objectId).second) {
-      Fail(
-          LogAndRefuse(E_FAIL, kMethod, "Splitting a feature multiple times in the same layer edit is not supported."));
+      Fail(LogAndRefuse(E_FAIL, kSplit, "Splitting a feature multiple times in the same layer edit is not supported."));
     }
     ids.push_back(split.objectId);
   }
@@ -60,13 +59,13 @@ String IdsText(std::span<const int64_t> ids) {
 void SplitFeature(const GraphicFeatureLayer& layer, ITable* table, const Shape& cutter, SplitEdit& split) {
   const ComPtr<IRow> row = table->GetRow(split.objectId);
   const std::vector<ComPtr<IRow>> made =
-      Logged([&] { return row->Split(cutter); }, kMethod,
+      Logged([&] { return row->Split(cutter); }, kSplit,
              "Split failed for Feature/Object with ObjectID: %lld while splitting it for %s: %s.", split.objectId,
              layer.KindWord(), layer.name);
   std::vector<int64_t>& ids = split.results.emplace(1, split.objectId);
   for (const ComPtr<IRow>& piece : made) ids.push_back(piece->Id());
   if (!WillLog(kLogStep)) return;
-  LogStep(kMethod,
+  LogStep(kSplit,
           "Split succeeded for Feature/Object with ObjectID: %lld while splitting it for %s: %s.  Results: %s .",
           split.objectId, layer.KindWord(), layer.name, IdsText(ids));
 }
@@ -78,8 +77,8 @@ void SplitFeatures(const GraphicFeatureLayer& layer, std::span<SplitEdit> splits
   if (splits.empty()) return;
   if (!TakesEdits(layer, EditKind::Create) || !layer.settings.allowGeometryUpdates) FailUnsupported(layer, "split");
   const std::vector<int64_t> ids = CollectIds(splits);
-  const ComPtr<ITable> table = OpenTable(layer, kMethod, options);
-  const IdSet updatable = FindUpdatableIds(layer, kMethod, options, ids);
+  const ComPtr<ITable> table = OpenTable(layer, kSplit, options);
+  const IdSet updatable = FindUpdatableIds(layer, kSplit, options, ids);
 
   Cutters cutters(layer, options);
   for (SplitEdit& split : splits) {

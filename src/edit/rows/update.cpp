@@ -8,7 +8,7 @@
 namespace orvane {
 namespace {
 
-constexpr std::string_view kMethod = "GraphicFeatureLayer::Update2";
+constexpr std::string_view kUpdate2 = "GraphicFeatureLayer::Update2";
 
 // The rows that the inputs name, in their order.
 struct Keys {
@@ -35,11 +35,11 @@ class Updater {
   Updater(const GraphicFeatureLayer& layer, const EditOptions& options, Keys keys, const EditSource& source)
       : m_layer(layer), m_options(options), m_keys(std::move(keys)) {
     CheckEditable(layer, EditKind::Update);
-    m_table = OpenTable(layer, kMethod, options);
+    m_table = OpenTable(layer, kUpdate2, options);
     m_globalIdField = m_table->Info()->globalId;
-    m_client.emplace(layer, ClientRows::Purpose::Update, kMethod, m_table, source, options);
+    m_client.emplace(layer, ClientRows::Purpose::Update, kUpdate2, m_table, source, options);
     if (options.useGlobalIds) m_keys.objectIds = MapGlobalIdsToObjectIds(m_table, m_keys.globalIds);
-    m_updatable = FindUpdatableIds(layer, kMethod, options, m_keys.objectIds);
+    m_updatable = FindUpdatableIds(layer, kUpdate2, options, m_keys.objectIds);
   }
 
   void Run(EditSource& rows, EditOutcome& outcome) {
@@ -89,7 +89,7 @@ class Updater {
     }
     const HRESULT stored = Guarded([&] { row->Store(); });
     if (Failed(stored)) return NotStored(stored, id, std::move(globalId), result);
-    LogStep(kMethod, "Updated Feature/ Object with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(), m_layer.name);
+    LogStep(kUpdate2, "Updated Feature/ Object with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(), m_layer.name);
     *result = EditResult::Success(id, std::move(globalId));
     ++m_updated;
     return S_OK;
@@ -105,21 +105,21 @@ class Updater {
 
   HRESULT Fill(DataObject* object, IRow* row, EditError* error) {
     if (const HRESULT checked = m_client->Validate(object, row, error); Failed(checked)) {
-      LogStep(kMethod,
+      LogStep(kUpdate2,
               "Validation failed while updating feature/object with ObjectID: %lld in %s: %s. Error code: %d "
               "Description: %s",
               row->Id(), m_layer.KindWord(), m_layer.name, error->code, error->text);
-      return LogFailure(checked, kMethod);
+      return LogFailure(checked, kUpdate2);
     }
     const HRESULT written = m_client->Write(*object, row, error);
-    return Failed(written) ? Logged(written, kMethod, Msg::EditOfObjectNotApplied, row->Id(), m_layer.id) : S_OK;
+    return Failed(written) ? Logged(written, kUpdate2, Msg::EditOfObjectNotApplied, row->Id(), m_layer.id) : S_OK;
   }
 
   HRESULT NotStored(HRESULT failure, int64_t id, String globalId, EditResult* result) const {
     *result = FailedStore(EditErrorKind::NotUpdated, failure, id, std::move(globalId));
-    LogStep(kMethod, "Error while updating GraphicFeature with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(),
+    LogStep(kUpdate2, "Error while updating GraphicFeature with ObjectID: %lld in %s: %s.", id, m_layer.KindWord(),
             m_layer.name);
-    return LogFailure(failure, kMethod);
+    return LogFailure(failure, kUpdate2);
   }
 
   // It does not tell a row that is missing from one that is out of the user's reach.
@@ -147,7 +147,7 @@ class Updater {
 
 void Update(const GraphicFeatureLayer& layer, EditSource& rows, const EditOptions& options, EditOutcome& outcome) {
   if (options.useGlobalIds && !layer.HasGlobalIDField()) Fail(E_FAIL);
-  const ElapsedTimeLogger timer(kMethod, "", kLogSummary, LogCode::Detail);
+  const ElapsedTimeLogger timer(kUpdate2, "", kLogSummary, LogCode::Detail);
   Keys keys = ReadKeys(layer, rows, options.useGlobalIds);
   if (keys.objectIds.empty()) return;
   if (IsWrittenByNetwork(layer)) return UpdateAssociations(layer, rows, options, outcome);

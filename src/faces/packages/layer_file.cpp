@@ -27,8 +27,8 @@ class LayerIOImpl final : public ComObject<ILayerIOImpl> {
   }
 };
 
-constexpr ObjectMapEntry kClasses[] = {EntryOf<LayerIOImpl>(kLayerIOImplClass)};
-const ObjectMapRegistration kRegistration(kClasses);
+constexpr ObjectMapEntry kLayerFileClasses[] = {EntryOf<LayerIOImpl>(kLayerIOImplClass)};
+const ObjectMapRegistration kLayerFileRegistration(kLayerFileClasses);
 
 }  // namespace
 

@@ -131,8 +131,8 @@ class ReplicationHelper final : public ComObject<IReplicationHelper> {
   }
 };
 
-constexpr ObjectMapEntry kClasses[] = {EntryOf<ReplicationHelper>(kReplicationHelperClass)};
-const ObjectMapRegistration kRegistration(kClasses);
+constexpr ObjectMapEntry kLayerPackageClasses[] = {EntryOf<ReplicationHelper>(kReplicationHelperClass)};
+const ObjectMapRegistration kLayerPackageRegistration(kLayerPackageClasses);
 
 }  // namespace
 

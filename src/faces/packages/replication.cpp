@@ -154,35 +154,35 @@ GeoData CreateReplica(GraphicOrvane& service, const PackageRequest& request) {
 }
 
 std::vector<Replica> GetReplicas(const GraphicOrvane& service) {
-  constexpr char kMethod[] = "GraphicOrvane::get_Replicas";
-  const OperationTimeLogger timer(kMethod, "get_Replicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd);
+  constexpr char kGet_Replicas[] = "GraphicOrvane::get_Replicas";
+  const OperationTimeLogger timer(kGet_Replicas, "get_Replicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd);
   std::vector<Replica> replicas;
   const HRESULT listed = ListReplicas(service.data.workspace, &replicas);
-  if (Failed(listed)) Fail(LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, kMethod));
+  if (Failed(listed)) Fail(LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, kGet_Replicas));
   const String url = FeatureServiceUrl();
   std::erase_if(replicas, [&](const Replica& replica) { return !MaySynchronize(replica, url); });
   return replicas;
 }
 
 void UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName) {
-  constexpr char kMethod[] = "GraphicOrvane::UnregisterReplica";
-  const OperationTimeLogger timer(kMethod, "UnregisterReplica", LogCode::UnregisterReplicaBegin,
+  constexpr char kGet_Replicas[] = "GraphicOrvane::UnregisterReplica";
+  const OperationTimeLogger timer(kGet_Replicas, "UnregisterReplica", LogCode::UnregisterReplicaBegin,
                                   LogCode::UnregisterReplicaEnd);
   if (replicaName.empty()) Fail(E_INVALIDARG, Message(Msg::InvalidValue, "ReplicaName"));
   const HRESULT unregistered = kelvo::UnregisterReplica(service.data.workspace, replicaName, FeatureServiceUrl(), true);
   if (unregistered == E_NO_SUCH_REPLICA) {
     ClearErrorInfo();
-    LogWarning(kMethod, Msg::NoSuchReplica, replicaName);
+    LogWarning(kGet_Replicas, Msg::NoSuchReplica, replicaName);
   } else if (Failed(unregistered)) {
-    Fail(LogFailure(unregistered, kMethod));
+    Fail(LogFailure(unregistered, kGet_Replicas));
   }
 }
 
 void AlterReplica(const GraphicOrvane& service, const Replica& altered) {
-  constexpr char kMethod[] = "GraphicOrvane::AlterReplica";
-  const OperationTimeLogger timer(kMethod, "AlterReplica", LogCode::AlterReplicaBegin, LogCode::AlterReplicaEnd);
+  constexpr char kGet_Replicas[] = "GraphicOrvane::AlterReplica";
+  const OperationTimeLogger timer(kGet_Replicas, "AlterReplica", LogCode::AlterReplicaBegin, LogCode::AlterReplicaEnd);
   const HRESULT changed = kelvo::AlterReplica(service.data.workspace, altered, FeatureServiceUrl());
-  if (Failed(changed)) Fail(LogFailure(changed, kMethod));
+  if (Failed(changed)) Fail(LogFailure(changed, kGet_Replicas));
 }
 
 }  // namespace orvane

@@ -7,10 +7,10 @@ namespace orvane {
 namespace {
 
 using Self = GraphicFeatureLayer;
-using Rows = RowsOf<Self>;
+using LayerRows = RowsOf<Self>;
 
 // Model name and COGO flag came with document version 9.
-constexpr int16_t kSaveVersions[] = {-1, -1, -1, -1, 1, 4, 4, 4, 4, 6};
+constexpr int16_t kLayerSaveVersions[] = {-1, -1, -1, -1, 1, 4, 4, 4, 4, 6};
 
 struct AsMode {
   using Stored = int32_t;
@@ -38,7 +38,7 @@ struct AsPlatformObject {
 template <auto member>
 constexpr ValueMember TrackingRow(const char* name) {
   using Form = AsPlatformObject<typename MemberPointer<decltype(member)>::Type>;
-  return Rows::As<Form, Form, &Self::tracking, member>(name).Of(name).Since(2, 5);
+  return LayerRows::As<Form, Form, &Self::tracking, member>(name).Of(name).Since(2, 5);
 }
 
 struct AsRelateInfos {
@@ -75,51 +75,51 @@ struct AsGeometryTypeName : AsCodeText<geometryTypes, E_PARAMETER_VALUE> {
 };
 
 constexpr ValueMember kVacancy =
-    Rows::As<AsVacancy<LayerSource>, AsVacancy<LayerSource>, &Self::source>("").StreamOnly();
+    LayerRows::As<AsVacancy<LayerSource>, AsVacancy<LayerSource>, &Self::source>("").StreamOnly();
 
 constexpr bool HasInterval(const GraphicFeatureLayer& layer) { return layer.time.timeInterval != 0; }
 constexpr WrittenWhen<Self> kIntervalUnits(HasInterval,
-                                           Rows::As<AsIs, AsCodeText<timeUnits, E_PARAMETER_VALUE>, &Self::time,
-                                                    &LayerTimeInfo::timeIntervalUnits>("TimeIntervalUnits"));
+                                           LayerRows::As<AsIs, AsCodeText<timeUnits, E_PARAMETER_VALUE>, &Self::time,
+                                                         &LayerTimeInfo::timeIntervalUnits>("TimeIntervalUnits"));
 
 // Rows that stand in the stream at one place and in XML at another.
 constexpr ValueMember kRelations =
-    Rows::As<AsRelateInfos, AsRelateInfos, &Self::relations>("Relations").Of("ArrayOfRelateInfo");
+    LayerRows::As<AsRelateInfos, AsRelateInfos, &Self::relations>("Relations").Of("ArrayOfRelateInfo");
 constexpr ValueMember kTracking = TrackingRow<&LayerTracking::editorTrackingInfo>("EditorTrackingInfo");
 constexpr ValueMember kOwnership =
     TrackingRow<&LayerTracking::ownershipBasedAccessControl>("OwnershipBasedAccessControl");
 constexpr ValueMember kSyncChanges =
-    Rows::Plain<&Self::versioning, &LayerVersioning::syncCanReturnChanges>("SyncCanReturnChanges").Since(2, 5);
+    LayerRows::Plain<&Self::versioning, &LayerVersioning::syncCanReturnChanges>("SyncCanReturnChanges").Since(2, 5);
 constexpr ValueMember kVersioned =
-    Rows::Plain<&Self::versioning, &LayerVersioning::isDataVersioned>("IsDataVersioned").Since(2, 5);
+    LayerRows::Plain<&Self::versioning, &LayerVersioning::isDataVersioned>("IsDataVersioned").Since(2, 5);
 
-constexpr ValueMember kMembers[] = {
-    Rows::As<AsMode, AsMode, &Self::type>("").StreamOnly(),
-    Rows::Plain<&Self::description, &LayerDescription::copyrightText>("CopyrightText"),
-    Rows::Plain<&Self::description, &LayerDescription::description>("Description"),
-    Rows::Plain<&Self::description, &LayerDescription::displayPropName>("DisplayPropName"),
-    Rows::Plain<&Self::fields, &LayerFields::globalIdPropName>("GlobalIDPropName"),
-    Rows::Plain<&Self::attachments, &LayerAttachments::hasAttachments>("HasAttachments"),
-    Rows::As<AsIs, AsCodeText<htmlPopupTypes, E_FAIL>, &Self::description, &LayerDescription::htmlPopupType>(
+constexpr ValueMember kLayerMembers[] = {
+    LayerRows::As<AsMode, AsMode, &Self::type>("").StreamOnly(),
+    LayerRows::Plain<&Self::description, &LayerDescription::copyrightText>("CopyrightText"),
+    LayerRows::Plain<&Self::description, &LayerDescription::description>("Description"),
+    LayerRows::Plain<&Self::description, &LayerDescription::displayPropName>("DisplayPropName"),
+    LayerRows::Plain<&Self::fields, &LayerFields::globalIdPropName>("GlobalIDPropName"),
+    LayerRows::Plain<&Self::attachments, &LayerAttachments::hasAttachments>("HasAttachments"),
+    LayerRows::As<AsIs, AsCodeText<htmlPopupTypes, E_FAIL>, &Self::description, &LayerDescription::htmlPopupType>(
         "HTMLPopupType"),
-    Rows::Plain<&Self::id>("ID"),
-    Rows::Plain<&Self::name>("Name"),
-    Rows::Plain<&Self::fields, &LayerFields::oidPropName>("OIDPropName"),
-    Rows::Object<&Self::fields, &LayerFields::propertyInfos>("PropertyInfos"),
+    LayerRows::Plain<&Self::id>("ID"),
+    LayerRows::Plain<&Self::name>("Name"),
+    LayerRows::Plain<&Self::fields, &LayerFields::oidPropName>("OIDPropName"),
+    LayerRows::Object<&Self::fields, &LayerFields::propertyInfos>("PropertyInfos"),
     kRelations.StreamOnly(),
-    Rows::Object<&Self::types, &LayerTypes::templates>("Templates"),
+    LayerRows::Object<&Self::types, &LayerTypes::templates>("Templates"),
     kRelations.XmlOnly(),
-    Rows::Plain<&Self::types, &LayerTypes::typeIdPropName>("TypeIDPropName"),
-    Rows::Object<&Self::types, &LayerTypes::types>("Types"),
+    LayerRows::Plain<&Self::types, &LayerTypes::typeIdPropName>("TypeIDPropName"),
+    LayerRows::Object<&Self::types, &LayerTypes::types>("Types"),
 
-    Rows::Plain<&Self::time, &LayerTimeInfo::supportsTime>("SupportsTime"),
-    Rows::Plain<&Self::time, &LayerTimeInfo::startTimeFieldName>("StartTimeFieldName").UnlessEmpty(),
-    Rows::Plain<&Self::time, &LayerTimeInfo::endTimeFieldName>("EndTimeFieldName").UnlessEmpty(),
-    Rows::Plain<&Self::time, &LayerTimeInfo::timeValueFormat>("TimeValueFormat").UnlessEmpty(),
-    Rows::Plain<&Self::time, &LayerTimeInfo::trackIdFieldName>("TrackIDFieldName").UnlessEmpty(),
-    Rows::Plain<&Self::time, &LayerTimeInfo::timeReference>("TimeReference").Of("TimeReference"),
-    Rows::Plain<&Self::time, &LayerTimeInfo::fullTimeExtent>("FullTimeExtent").Of("TimeExtent"),
-    Rows::Plain<&Self::time, &LayerTimeInfo::timeInterval>("TimeInterval").UnlessEmpty(),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::supportsTime>("SupportsTime"),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::startTimeFieldName>("StartTimeFieldName").UnlessEmpty(),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::endTimeFieldName>("EndTimeFieldName").UnlessEmpty(),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::timeValueFormat>("TimeValueFormat").UnlessEmpty(),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::trackIdFieldName>("TrackIDFieldName").UnlessEmpty(),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::timeReference>("TimeReference").Of("TimeReference"),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::fullTimeExtent>("FullTimeExtent").Of("TimeExtent"),
+    LayerRows::Plain<&Self::time, &LayerTimeInfo::timeInterval>("TimeInterval").UnlessEmpty(),
     kIntervalUnits.Row(),
     kTracking.XmlOnly(),
     kOwnership.XmlOnly(),
@@ -127,51 +127,51 @@ constexpr ValueMember kMembers[] = {
     kVersioned.XmlOnly(),
 
     // The XML of a table ends before this row.
-    Rows::Plain<&Self::geometry, &LayerGeometry::geometryFieldName>("GeometryFieldName"),
-    Rows::As<AsIs, AsGeometryTypeName, &Self::geometry, &LayerGeometry::geometryType>("GeometryType"),
-    Rows::Plain<&Self::description, &LayerDescription::layerDrawingDescription>("LayerDrawingDescription")
+    LayerRows::Plain<&Self::geometry, &LayerGeometry::geometryFieldName>("GeometryFieldName"),
+    LayerRows::As<AsIs, AsGeometryTypeName, &Self::geometry, &LayerGeometry::geometryType>("GeometryType"),
+    LayerRows::Plain<&Self::description, &LayerDescription::layerDrawingDescription>("LayerDrawingDescription")
         .Of("FeatureLayerDrawingDescription"),
-    Rows::Plain<&Self::description, &LayerDescription::maxScale>("MaxScale"),
-    Rows::Plain<&Self::description, &LayerDescription::minScale>("MinScale"),
-    Rows::Plain<&Self::geometry, &LayerGeometry::spatialExtent>("SpatialExtent").Of("Envelope"),
-    Rows::Plain<&Self::geometry, &LayerGeometry::spatialReference>("SpatialReference").Of("SpatialReference"),
+    LayerRows::Plain<&Self::description, &LayerDescription::maxScale>("MaxScale"),
+    LayerRows::Plain<&Self::description, &LayerDescription::minScale>("MinScale"),
+    LayerRows::Plain<&Self::geometry, &LayerGeometry::spatialExtent>("SpatialExtent").Of("Envelope"),
+    LayerRows::Plain<&Self::geometry, &LayerGeometry::spatialReference>("SpatialReference").Of("SpatialReference"),
 
-    Rows::Plain<&Self::source, &LayerSource::definitionExpression>("").StreamOnly(),
+    LayerRows::Plain<&Self::source, &LayerSource::definitionExpression>("").StreamOnly(),
     kVacancy,
-    Rows::Plain<&Self::source, &LayerSource::featureLayer>("").StreamOnly(),
-    Rows::Plain<&Self::source, &LayerSource::mapLayer>("").StreamOnly(),
+    LayerRows::Plain<&Self::source, &LayerSource::featureLayer>("").StreamOnly(),
+    LayerRows::Plain<&Self::source, &LayerSource::mapLayer>("").StreamOnly(),
     kVacancy,
-    Rows::Plain<&Self::source, &LayerSource::mapServer>("").StreamOnly(),
+    LayerRows::Plain<&Self::source, &LayerSource::mapServer>("").StreamOnly(),
     kVacancy,
     kVacancy,
     kVacancy,
-    Rows::Plain<&Self::source, &LayerSource::mapName>("").StreamOnly(),
-    Rows::Plain<&Self::fields, &LayerFields::subtypeFieldName>("").StreamOnly(),
-    Rows::As<AsIs, AsIs, &Self::types, &LayerTypes::typesFromSubtypeField>("").StreamOnly(),
-    Rows::As<AsIs, AsIs, &Self::types, &LayerTypes::usesUniqueValueRenderer>("").StreamOnly(),
+    LayerRows::Plain<&Self::source, &LayerSource::mapName>("").StreamOnly(),
+    LayerRows::Plain<&Self::fields, &LayerFields::subtypeFieldName>("").StreamOnly(),
+    LayerRows::As<AsIs, AsIs, &Self::types, &LayerTypes::typesFromSubtypeField>("").StreamOnly(),
+    LayerRows::As<AsIs, AsIs, &Self::types, &LayerTypes::usesUniqueValueRenderer>("").StreamOnly(),
     kTracking.StreamOnly(),
     kOwnership.StreamOnly(),
     kSyncChanges.StreamOnly(),
     kVersioned.StreamOnly(),
 
-    Rows::Plain<&Self::geometry, &LayerGeometry::hasM>("HasM").Since(2, 5),
-    Rows::Plain<&Self::geometry, &LayerGeometry::hasZ>("HasZ").Since(2, 5),
-    Rows::Plain<&Self::description, &LayerDescription::visible>("Visible").Since(3, 5),
-    Rows::Plain<&Self::versioning, &LayerVersioning::supportsRollbackOnFailureParameter>(
+    LayerRows::Plain<&Self::geometry, &LayerGeometry::hasM>("HasM").Since(2, 5),
+    LayerRows::Plain<&Self::geometry, &LayerGeometry::hasZ>("HasZ").Since(2, 5),
+    LayerRows::Plain<&Self::description, &LayerDescription::visible>("Visible").Since(3, 5),
+    LayerRows::Plain<&Self::versioning, &LayerVersioning::supportsRollbackOnFailureParameter>(
         "SupportsRollbackOnFailureParameter")
         .Since(4, 5),
-    Rows::Plain<&Self::description, &LayerDescription::modelName>("ModelName").Since(5, 9),
-    Rows::Plain<&Self::description, &LayerDescription::coGoEnabled>("CoGoEnabled").Since(5, 9),
+    LayerRows::Plain<&Self::description, &LayerDescription::modelName>("ModelName").Since(5, 9),
+    LayerRows::Plain<&Self::description, &LayerDescription::coGoEnabled>("CoGoEnabled").Since(5, 9),
 };
 
 constexpr std::span<const ValueMember> MembersBefore(std::string_view name) {
   size_t count = 0;
-  while (kMembers[count].name != name) ++count;
-  return {kMembers, count};
+  while (kLayerMembers[count].name != name) ++count;
+  return {kLayerMembers, count};
 }
 
-constexpr ValueType kLayerType = {kGraphicFeatureLayerClass.id, kGraphicFeatureLayerClass.xmlType, kMembers,
-                                  kSaveVersions};
+constexpr ValueType kLayerType = {kGraphicFeatureLayerClass.id, kGraphicFeatureLayerClass.xmlType, kLayerMembers,
+                                  kLayerSaveVersions};
 constexpr ValueType kTableXmlType = {kDataObjectTableClass.id, kDataObjectTableClass.xmlType,
                                      MembersBefore("GeometryFieldName")};
 

@@ -7,9 +7,9 @@ namespace orvane {
 namespace {
 
 constexpr int32_t kFirstDocumentWithArchivedFlag = 10;
-constexpr int16_t kSaveVersions[] = {-1, -1, -1, -1, -1, 3, 3, 4, 5};
+constexpr int16_t kServiceSaveVersions[] = {-1, -1, -1, -1, -1, 3, 3, 4, 5};
 
-using Rows = RowsOf<ServiceFacts>;
+using ServiceRows = RowsOf<ServiceFacts>;
 
 // The version word of a stream does not tell whether it has this flag; that of its document does.
 class ArchivedFlag final : public RowCodec {
@@ -47,34 +47,36 @@ struct AsUnitsName {
   }
 };
 
-constexpr ArchivedFlag kArchivedFlag(Rows::Plain<&ServiceFacts::hasArchivedData>("HasArchivedData"));
+constexpr ArchivedFlag kArchivedFlag(ServiceRows::Plain<&ServiceFacts::hasArchivedData>("HasArchivedData"));
 constexpr WrittenWhen<ServiceFacts> kZDefault([](const ServiceFacts& facts) { return facts.enableZDefaults; },
-                                              Rows::Plain<&ServiceFacts::zDefault>("ZDefault"));
+                                              ServiceRows::Plain<&ServiceFacts::zDefault>("ZDefault"));
 
-constexpr ValueMember kMembers[] = {
-    Rows::Plain<&ServiceFacts::copyrightText>("CopyrightText"),
-    Rows::Plain<&ServiceFacts::currentVersion>("CurrentVersion"),
-    Rows::Plain<&ServiceFacts::description>("Description"),
-    Rows::Plain<&ServiceFacts::documentInfo>("DocumentInfo").Of("PropertySet"),
-    Rows::Plain<&ServiceFacts::fullExtent>("FullExtent").Of("Envelope"),
-    Rows::Plain<&ServiceFacts::hasVersionedData>("HasVersionedData"),
+constexpr ValueMember kServiceMembers[] = {
+    ServiceRows::Plain<&ServiceFacts::copyrightText>("CopyrightText"),
+    ServiceRows::Plain<&ServiceFacts::currentVersion>("CurrentVersion"),
+    ServiceRows::Plain<&ServiceFacts::description>("Description"),
+    ServiceRows::Plain<&ServiceFacts::documentInfo>("DocumentInfo").Of("PropertySet"),
+    ServiceRows::Plain<&ServiceFacts::fullExtent>("FullExtent").Of("Envelope"),
+    ServiceRows::Plain<&ServiceFacts::hasVersionedData>("HasVersionedData"),
     kArchivedFlag.Row(),
-    Rows::Plain<&ServiceFacts::initialExtent>("InitialExtent").Of("Envelope"),
-    Rows::Object<&ServiceFacts::layerIdentities>("LayerIdentities"),
-    Rows::Plain<&ServiceFacts::maxRecordCount>("MaxRecordCount"),
-    Rows::Plain<&ServiceFacts::spatialReference>("SpatialReference").Of("SpatialReference"),
-    Rows::Plain<&ServiceFacts::serviceDescription>("ServiceDescription"),
-    Rows::Plain<&ServiceFacts::supportsDisconnectedEditing>("SupportsDisconnectedEditing"),
-    Rows::Object<&ServiceFacts::tableIdentities>("TableIdentities"),
-    Rows::As<AsIs, AsUnitsName, &ServiceFacts::units>("Units"),
-    Rows::Plain<&ServiceFacts::enableZDefaults>("EnableZDefaults"),
+    ServiceRows::Plain<&ServiceFacts::initialExtent>("InitialExtent").Of("Envelope"),
+    ServiceRows::Object<&ServiceFacts::layerIdentities>("LayerIdentities"),
+    ServiceRows::Plain<&ServiceFacts::maxRecordCount>("MaxRecordCount"),
+    ServiceRows::Plain<&ServiceFacts::spatialReference>("SpatialReference").Of("SpatialReference"),
+    ServiceRows::Plain<&ServiceFacts::serviceDescription>("ServiceDescription"),
+    ServiceRows::Plain<&ServiceFacts::supportsDisconnectedEditing>("SupportsDisconnectedEditing"),
+    ServiceRows::Object<&ServiceFacts::tableIdentities>("TableIdentities"),
+    ServiceRows::As<AsIs, AsUnitsName, &ServiceFacts::units>("Units"),
+    ServiceRows::Plain<&ServiceFacts::enableZDefaults>("EnableZDefaults"),
     kZDefault.Row(),
-    Rows::Plain<&ServiceFacts::allowGeometryUpdates>("AllowGeometryUpdates"),
-    Rows::Plain<&ServiceFacts::allowTrueCurvesUpdates>("AllowTrueCurvesUpdates"),
-    Rows::Plain<&ServiceFacts::dateFieldsTimeReference>("DateFieldsTimeReference").Of("TimeReference").Since(4, 7),
-    Rows::Plain<&ServiceFacts::allowUpdateWithoutMValues>("AllowUpdateWithoutMValues").Since(5).StreamOnly(),
+    ServiceRows::Plain<&ServiceFacts::allowGeometryUpdates>("AllowGeometryUpdates"),
+    ServiceRows::Plain<&ServiceFacts::allowTrueCurvesUpdates>("AllowTrueCurvesUpdates"),
+    ServiceRows::Plain<&ServiceFacts::dateFieldsTimeReference>("DateFieldsTimeReference")
+        .Of("TimeReference")
+        .Since(4, 7),
+    ServiceRows::Plain<&ServiceFacts::allowUpdateWithoutMValues>("AllowUpdateWithoutMValues").Since(5).StreamOnly(),
 };
-constexpr ValueType kType = {kOrvaneInfoClass.id, kOrvaneInfoClass.xmlType, kMembers, kSaveVersions};
+constexpr ValueType kType = {kOrvaneInfoClass.id, kOrvaneInfoClass.xmlType, kServiceMembers, kServiceSaveVersions};
 
 ServiceFacts AsStored(ServiceFacts facts) {
   facts.supportsDisconnectedEditing |= facts.dataInGdb;

@@ -15,7 +15,7 @@ namespace orvane {
 namespace {
 
 constexpr char kStartMethod[] = "OrvaneConfigurationFactory::OnStart";
-constexpr Remover kRemover = {kConfigurationFactoryClass, "QVConfigFactory.OnRemoveEx"};
+constexpr Remover kFactoryRemover = {kConfigurationFactoryClass, "QVConfigFactory.OnRemoveEx"};
 
 // What the host tells of one service.
 struct Configuration {
@@ -78,14 +78,14 @@ void DeleteLayerQueryResponseCache(const Configuration& configuration) {
   Stopwatch watch;
   const int32_t timing = watch.Start();
   if (Succeeded(Guarded([&] { ResponseCache::Forget(key); }))) {
-    return LogTrace(kRemover.method,
+    return LogTrace(kFactoryRemover.method,
                     "QueryResponseCaching - Time elapsed to disable layer caches for service '%s' : %f Seconds.", key,
                     watch.Stop(timing));
   }
   ClearErrorInfo();
   LogTrace("OrvaneConfigurationFactory::DeleteLayerQueryResponseCache",
            "QueryResponseCaching - Failed to delete cache directory : %s.", key);
-  LogMessage(kLogEverything, kRemover.method, LogCode::ResponseCacheNotCleaned,
+  LogMessage(kLogEverything, kFactoryRemover.method, LogCode::ResponseCacheNotCleaned,
              "QueryResponseCaching - %s Time elapsed : %f Seconds.", Message(Msg::ResponseCacheNotCleaned, key),
              watch.Stop(timing));
 }
@@ -129,33 +129,33 @@ void DeleteDatasetsOfMap(const path& document) {
   const auto service = Make<GraphicOrvane>();
   service->settings.enableQueryResponseCaching = false;
   if (Failed(Guarded([&] { mapServer->Load(document.string()); })) || Failed(service->Connect(mapServer))) {
-    kRemover.Fail(Msg::ServiceNotCreated, LogCode::ServiceNotCreated);
+    kFactoryRemover.Fail(Msg::ServiceNotCreated, LogCode::ServiceNotCreated);
   }
   const std::vector<String> left = ListUnserved(*service);
   std::vector<String> names;
   for (const auto& [id, layer] : service->layers.GetDataObjectTables()) {
     if (Failed(GuardedOut(&names.emplace_back(), [&] { return GetNameToDelete(layer->source.table); }))) {
-      kRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
+      kFactoryRemover.Fail(Msg::ServiceTablesNotListed, LogCode::ServiceTablesNotListed);
     }
   }
-  kRemover.DeleteDatasets(service->data.workspace, names);
-  kRemover.LogFinished(left);
+  kFactoryRemover.DeleteDatasets(service->data.workspace, names);
+  kFactoryRemover.LogFinished(left);
 }
 
 // Data is deleted only where the input folder says that it came with the service.
 void RemoveManagedDatasets(IPropertySet* properties) {
   if (!properties->Find("CfgInputDir")) {
-    LogMessage(kLogEverything, kRemover.method, LogCode::InputFolderUndefined, Msg::InputFolderUndefined);
+    LogMessage(kLogEverything, kFactoryRemover.method, LogCode::InputFolderUndefined, Msg::InputFolderUndefined);
     return;
   }
   const path folder = SettingText(properties, "CfgInputDir").value_or("");
-  if (!IsFolder(folder)) kRemover.Fail(Msg::InputFolderInvalid, LogCode::InputFolderInvalid);
+  if (!IsFolder(folder)) kFactoryRemover.Fail(Msg::InputFolderInvalid, LogCode::InputFolderInvalid);
   if (!Exists(folder / "dvnTables") && !Exists(folder / "extracted" / "dvnTables")) {
-    LogMessage(kLogEverything, kRemover.method, LogCode::NoManagedDatasets, Msg::NoManagedDatasets);
+    LogMessage(kLogEverything, kFactoryRemover.method, LogCode::NoManagedDatasets, Msg::NoManagedDatasets);
     return;
   }
   const path document = FindMapDocument(folder, PathOf(SettingText(properties, "filePath").value_or("")));
-  if (document.empty()) kRemover.Fail(Msg::FilePathInvalid, LogCode::FilePathInvalid);
+  if (document.empty()) kFactoryRemover.Fail(Msg::FilePathInvalid, LogCode::FilePathInvalid);
   DeleteDatasetsOfMap(document);
 }
 
@@ -177,10 +177,10 @@ class OrvaneConfigurationFactory : public ComObject<IConfigurationFactory> {
 
   HRESULT OnRemoveEx(IUnknown* host, IPropertySet* outer) noexcept override {
     return Guarded([&] {
-      LogMessage(kLogSummary, kRemover.method, LogCode::RemovalInvoked, Msg::RemovalInvoked);
+      LogMessage(kLogSummary, kFactoryRemover.method, LogCode::RemovalInvoked, Msg::RemovalInvoked);
       if (!host || !outer) Fail(E_POINTER);
       ClearErrorInfo();
-      const std::optional<Configuration> configuration = ReadConfiguration(outer, kRemover.method);
+      const std::optional<Configuration> configuration = ReadConfiguration(outer, kFactoryRemover.method);
       if (!configuration) Fail(E_FAIL);
       if (configuration->CachesResponses()) DeleteLayerQueryResponseCache(*configuration);
       RemoveManagedDatasets(configuration->properties);
@@ -188,8 +188,8 @@ class OrvaneConfigurationFactory : public ComObject<IConfigurationFactory> {
   }
 };
 
-constexpr ObjectMapEntry kClasses[] = {EntryOf<OrvaneConfigurationFactory>(kConfigurationFactoryClass)};
-const ObjectMapRegistration kRegistration(kClasses);
+constexpr ObjectMapEntry kFactoryClasses[] = {EntryOf<OrvaneConfigurationFactory>(kConfigurationFactoryClass)};
+const ObjectMapRegistration kFactoryRegistration(kFactoryClasses);
 
 }  // namespace
 }  // namespace orvane

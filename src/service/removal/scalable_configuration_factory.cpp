@@ -17,7 +17,7 @@
 namespace orvane {
 namespace {
 
-constexpr Remover kRemover = {kScalableConfigurationFactoryClass, "RVKQVConfigFactory.OnRemoveEx"};
+constexpr Remover kScalableFactoryRemover = {kScalableConfigurationFactoryClass, "RVKQVConfigFactory.OnRemoveEx"};
 constexpr char kDatasetsMethod[] = "RVKOrvaneConfigurationFactory.GetDatasets";
 constexpr int64_t kMillisecondsBetweenTries = 5000;
 
@@ -41,33 +41,33 @@ ComPtr<IJSONObject> ReadDefinition(IPropertySet* outer) {
 
 // Null when there is none to be had.
 ComPtr<IWorkspace> GetWorkspace(IDataStoreLookup* stores, IJSONObject* definition) {
-  constexpr char kMethod[] = "RVKOrvaneConfigurationFactory::GetWorkspace";
+  constexpr char kGetWorkspace[] = "RVKOrvaneConfigurationFactory::GetWorkspace";
   constexpr const char* kFailedTries[] = {
       "Failed to connect to the database. Reason: %1. Attempting again.",
       "Second attempt to connect to the database. Reason: %1. Attempting one last time."};
 
-  LogTrace(kMethod, "Starting: getting the data store reference in the service.");
+  LogTrace(kGetWorkspace, "Starting: getting the data store reference in the service.");
   const String store =
       TextIn(ObjectIn(ObjectIn(ObjectIn(definition, "adminServiceInfo"), "database"), "datasource"), "name");
   if (store.empty() || !stores) return nullptr;
-  LogTrace(kMethod, "Getting the data store itself (given the service.reference).");
+  LogTrace(kGetWorkspace, "Getting the data store itself (given the service.reference).");
   ComPtr<IWorkspace> workspace;
   HRESULT opened = stores->OpenDataStore(store, workspace.Out());
   if (opened == E_INVALIDARG) {
-    LogError(kMethod, "Failed to get the data store with this path: %1. Reason: %2.", store, TakeReason());
+    LogError(kGetWorkspace, "Failed to get the data store with this path: %1. Reason: %2.", store, TakeReason());
     return nullptr;
   }
-  LogTrace(kMethod, "Using the info in the data store to connect to the database.");
+  LogTrace(kGetWorkspace, "Using the info in the data store to connect to the database.");
   for (const char* text : kFailedTries) {
     if (Succeeded(opened)) break;
-    LogWarning(kMethod, text, TakeReason());
+    LogWarning(kGetWorkspace, text, TakeReason());
     SleepFor(kMillisecondsBetweenTries);
     opened = stores->OpenDataStore(store, workspace.Out());
   }
   if (Failed(opened)) {
-    LogError(kMethod, "Thrid attempt to connect to the database failed. Reason: %1. Bailing out.", TakeReason());
+    LogError(kGetWorkspace, "Thrid attempt to connect to the database failed. Reason: %1. Bailing out.", TakeReason());
   } else {
-    LogTrace(kMethod, "Ending successfully.");
+    LogTrace(kGetWorkspace, "Ending successfully.");
   }
   return workspace;
 }
@@ -110,11 +110,11 @@ Listing ListLayers(IJSONObject* definition, std::string_view method) {
 // Only these go to the log: the rest of a definition may hold what is not for its readers.
 void ReportTablesLeft(IJSONObject* definition) {
   std::vector<String> names;
-  for (const ListedLayer& layer : ListLayers(definition, kRemover.method).layers) {
+  for (const ListedLayer& layer : ListLayers(definition, kScalableFactoryRemover.method).layers) {
     if (String name = TextIn(layer.info, "tableName"); !name.empty()) names.push_back(std::move(name));
   }
   if (names.empty()) return;
-  LogWarning(kRemover.method, "Feature service definition for which tables failed to be deleted: %s.",
+  LogWarning(kScalableFactoryRemover.method, "Feature service definition for which tables failed to be deleted: %s.",
              Join(names, ", "));
 }
 
@@ -125,21 +125,21 @@ void DeleteOwnedDataset(IWorkspace* workspace, const String& name, std::string_v
 
 // One by one, so that one that cannot go does not keep the others. Gives what is left.
 std::vector<String> RemoveOwnedDatasets(IWorkspace* workspace, IJSONObject* definition) {
-  constexpr char kMethod[] = "RVKOrvaneConfigurationFactory.RemoveOwnedDatasets";
+  constexpr char kGetWorkspace[] = "RVKOrvaneConfigurationFactory.RemoveOwnedDatasets";
   std::set<String, NoCaseLess> met;
-  Listing listing = ListLayers(definition, kMethod);
+  Listing listing = ListLayers(definition, kGetWorkspace);
   for (const ListedLayer& layer : listing.layers) {
     const ComPtr<IJSONArray> owned = ArrayIn(layer.info, "ownedDatasets");
-    if (!owned) LogStep(kMethod, "Layer %s doesn't have owned datasets.", layer.id);
+    if (!owned) LogStep(kGetWorkspace, "Layer %s doesn't have owned datasets.", layer.id);
     for (int32_t index = 0; owned && index < owned->Count(); ++index) {
       ComPtr<IJSONObject> dataset;
       owned->Get(index, &dataset);
       const String name = TextIn(dataset, "name");
       if (name.empty()) listing.left.push_back("one without a name of layer " + layer.id);
       if (name.empty() || !met.insert(name).second) continue;
-      LogTrace(kMethod, "Dataset being deleted: %s", name);
+      LogTrace(kGetWorkspace, "Dataset being deleted: %s", name);
       if (Succeeded(Guarded([&] { DeleteOwnedDataset(workspace, name, TextIn(dataset, "type")); }))) continue;
-      LogError(kMethod, "Failed to delete dataset: %s. Reason: %s", name, TakeReason());
+      LogError(kGetWorkspace, "Failed to delete dataset: %s. Reason: %s", name, TakeReason());
       listing.left.push_back(name);
     }
   }
@@ -198,29 +198,30 @@ std::vector<String> RemoveDatasetsForHostedService(IWorkspace* workspace, IJSONO
 void UnregisterReplicas(IWorkspace* workspace, IPropertySet* configuration) {
   const std::optional<String> name = SettingText(configuration, kServiceNameKey);
   if (!name) {
-    LogTrace(kRemover.method, "Error looking for 'CfgName' property.");
+    LogTrace(kScalableFactoryRemover.method, "Error looking for 'CfgName' property.");
     Fail(E_UNEXPECTED);
   }
   // Behind a proxy the addresses of services may begin with a path of its own.
   const HostConfiguration* host = RequestScope::Host();
   const HRESULT result =
       UnregisterReplicasOf(workspace, (host ? host->publicUrl : "") + ServiceUrlPath(*name, "Orvane"));
-  if (Failed(result)) LogTrace(kRemover.method, "Error unregistering all replicas for configName='%s'.", *name);
+  if (Failed(result))
+    LogTrace(kScalableFactoryRemover.method, "Error unregistering all replicas for configName='%s'.", *name);
   ThrowIfFailed(result);
 }
 
 void RemoveService(IUnknown* host, IPropertySet* configuration) {
   if (const std::optional<String> name = SettingText(configuration, kServiceNameKey)) {
-    LogMessage(kLogEverything, kRemover.method, LogCode::Detail, "Processing service: %1.", *name);
+    LogMessage(kLogEverything, kScalableFactoryRemover.method, LogCode::Detail, "Processing service: %1.", *name);
   }
   ComPtr<IJSONObject> definition;
   if (Failed(GuardedOut(definition.Out(), [&] { return ReadDefinition(configuration); }))) {
-    kRemover.Fail(Msg::ScalableConfigurationInvalid, LogCode::ServiceConfigurationInvalid);
+    kScalableFactoryRemover.Fail(Msg::ScalableConfigurationInvalid, LogCode::ServiceConfigurationInvalid);
   }
   const ComPtr<IWorkspace> workspace = GetWorkspace(query<IDataStoreLookup>(host), definition);
   if (!workspace) {
     ReportTablesLeft(definition);
-    kRemover.Fail(Msg::DatabaseNotConnected, LogCode::DatabaseNotConnected);
+    kScalableFactoryRemover.Fail(Msg::DatabaseNotConnected, LogCode::DatabaseNotConnected);
   }
   std::vector<String> left;
   if (Member<bool>(ObjectIn(definition, "adminServiceInfo"), "publishedByReference").value_or(false)) {
@@ -229,7 +230,7 @@ void RemoveService(IUnknown* host, IPropertySet* configuration) {
     left = RemoveDatasetsForHostedService(workspace, definition);
     UnregisterReplicas(workspace, configuration);
   }
-  kRemover.LogFinished(left);
+  kScalableFactoryRemover.LogFinished(left);
 }
 
 // For services whose data lies in a registered data store, and whose definition says what of it is theirs.
@@ -241,7 +242,7 @@ class RVKOrvaneConfigurationFactory : public ComObject<IConfigurationFactory> {
 
   HRESULT OnRemoveEx(IUnknown* host, IPropertySet* configuration) noexcept override {
     return Guarded([&] {
-      LogMessage(kLogSummary, kRemover.method, LogCode::RemovalInvoked, Msg::RemovalInvoked);
+      LogMessage(kLogSummary, kScalableFactoryRemover.method, LogCode::RemovalInvoked, Msg::RemovalInvoked);
       if (!host || !configuration) Fail(E_POINTER);
       ClearErrorInfo();
       RemoveService(host, configuration);
@@ -249,8 +250,9 @@ class RVKOrvaneConfigurationFactory : public ComObject<IConfigurationFactory> {
   }
 };
 
-constexpr ObjectMapEntry kClasses[] = {EntryOf<RVKOrvaneConfigurationFactory>(kScalableConfigurationFactoryClass)};
-const ObjectMapRegistration kRegistration(kClasses);
+constexpr ObjectMapEntry kScalableFactoryClasses[] = {
+    EntryOf<RVKOrvaneConfigurationFactory>(kScalableConfigurationFactoryClass)};
+const ObjectMapRegistration kScalableFactoryRegistration(kScalableFactoryClasses);
 
 }  // namespace
 }  // namespace orvane

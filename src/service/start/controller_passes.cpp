@@ -6,7 +6,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::DoControllerLayerSpecificInitializations";
+constexpr char kDoControllerLayerSpecificInitializations[] = "GraphicOrvane::DoControllerLayerSpecificInitializations";
 
 const char* NotFoundText(ClassRole role, bool isTrace) {
   if (role >= ClassRole::DiagramEdges) return "System table not found in MapServer for Layer: %s.";
@@ -66,7 +66,8 @@ String RemoveRefused(OrvaneLayers& layers, const ControllerLayerErrorList& refus
   std::vector<String> reasons;
   for (const auto& [id, refusals] : refused) {
     for (const LayerRefusal& refusal : refusals) {
-      LogMessage(level, kMethod, refusal.logCode, Msg::LayerDeleted, id, refusal.text);
+      LogMessage(level, kDoControllerLayerSpecificInitializations, refusal.logCode, Msg::LayerDeleted, id,
+                 refusal.text);
       if (layers.controllers.contains(id)) reasons.push_back(refusal.text);
     }
     layers.RemoveLayer(id);
@@ -89,21 +90,22 @@ void InitializeControllerLayer(GraphicOrvane& service, IMapLayer* mapLayer) {
 }
 
 void DoControllerLayerSpecificInitializations(GraphicOrvane& service, WorkspaceCheck check) {
-  LogTrace(kMethod, "Starting Controller Layer Specific Initialization.");
+  LogTrace(kDoControllerLayerSpecificInitializations, "Starting Controller Layer Specific Initialization.");
   ControllerLayerErrorList refused;
   bool hasFailed = false;
   String reasons;
   for (const ControllerKind& kind : ControllerKinds()) {
     if (!service.layers.LookupControllerLayer(kind.type)) continue;
-    LogTrace(kMethod, "Starting %s Specific Initialization.", kind.word);
+    LogTrace(kDoControllerLayerSpecificInitializations, "Starting %s Specific Initialization.", kind.word);
     const HRESULT completed = Guarded([&] { return CompleteKind(service, kind.type, check, refused) ? S_OK : E_FAIL; });
-    LogTrace(kMethod, "%s Specific Initialization %s.", kind.word, Failed(completed) ? "failed" : "is done");
+    LogTrace(kDoControllerLayerSpecificInitializations, "%s Specific Initialization %s.", kind.word,
+             Failed(completed) ? "failed" : "is done");
     hasFailed |= Failed(completed);
     if (const std::optional<ErrorInfo> info = TakeErrorInfo(); info && Failed(completed))
       reasons += info->description + " ";
   }
   reasons += RemoveRefused(service.layers, refused, hasFailed ? kLogFailure : kLogDegraded);
-  LogTrace(kMethod, "Controller Layer Specific Initialization is done.");
+  LogTrace(kDoControllerLayerSpecificInitializations, "Controller Layer Specific Initialization is done.");
   if (hasFailed) {
     LogError("GraphicOrvane::Connect2", "Controller layer Specific Initializations failed.");
     Fail(E_FAIL, Trim(reasons));

@@ -14,7 +14,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::Connect2";
+constexpr char kConnect2[] = "GraphicOrvane::Connect2";
 
 String WithSeparator(String folder) {
   if (!folder.ends_with('/')) folder += '/';
@@ -24,14 +24,14 @@ String WithSeparator(String folder) {
 void ReadMapFacts(ServiceMap& map) {
   map.map = map.server->GetMap();
   map.name = map.map->Info().name;
-  LogDetail(kMethod, Msg::DefaultMapName, map.name);
-  LogTrace(kMethod, "Optimized map (msd) is used to publish the Service.");
+  LogDetail(kConnect2, Msg::DefaultMapName, map.name);
+  LogTrace(kConnect2, "Optimized map (msd) is used to publish the Service.");
   const auto [folder, url] = map.server->GetOutput();
   map.outputDirectory = WithSeparator(folder);
   map.virtualOutputDirectory = WithSeparator(url);
   if (!folder.empty()) RemoveAbandonedWorkFolders(folder);
   map.isIndoorsService = map.map->Definition().indoors;
-  LogDetail(kMethod, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
+  LogDetail(kConnect2, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
 }
 
 // A zone in the service's own settings comes before the map's.
@@ -69,7 +69,7 @@ void ChooseEditorTrackingZone(GraphicOrvane& service) {
   CountTracking(service.map.map->Layers(), &counts);
   CountTracking(service.map.map->Tables(), &counts);
   if (counts.utc > 0 && counts.database > 0) {
-    LogMessage(kLogFailure, kMethod, LogCode::EditorTrackingMixed, Msg::TrackingZoneCounts, counts.utc,
+    LogMessage(kLogFailure, kConnect2, LogCode::EditorTrackingMixed, Msg::TrackingZoneCounts, counts.utc,
                counts.database);
     FailStart(E_TRACKING_ZONES_MIXED, Msg::TrackingZonesMixed);
   }
@@ -79,24 +79,24 @@ void ChooseEditorTrackingZone(GraphicOrvane& service) {
   time.useDateFieldTimeReferenceForEditorTracking = counts.database > 0;
   if (counts.database == 0) return;
   if (!time.hasDateFieldsTimeZone && !service.settings.isUsedForPackaging) {
-    LogMessage(kLogFailure, kMethod, LogCode::EditorTrackingWithoutTimeZone, Msg::DateFieldsZoneMissing);
+    LogMessage(kLogFailure, kConnect2, LogCode::EditorTrackingWithoutTimeZone, Msg::DateFieldsZoneMissing);
     FailStart(E_DATE_FIELDS_ZONE_MISSING, Msg::DateFieldsZoneMissing);
   }
   if (time.dateFieldsTimeReference) time.editorTrackingTimeReference = time.dateFieldsTimeReference;
-  LogMessage(kLogSummary, kMethod, LogCode::EditorTrackingUsesDateFields, Msg::TrackingUsesDateFieldsZone);
+  LogMessage(kLogSummary, kConnect2, LogCode::EditorTrackingUsesDateFields, Msg::TrackingUsesDateFieldsZone);
 }
 
 // What is left for datasets that track editors without naming a date field.
 void CheckEditorTrackingZones(const GraphicOrvane& service) {
   if (!service.data.editorTrackingInDatabaseTime) return;
   if (service.data.editorTrackingInUtc) {
-    LogError(kMethod,
+    LogError(kConnect2,
              "Initialization failed; Map has datasets that record Editor Tracking time stamps in UTC and database time "
              "zones.");
     FailStart(E_TRACKING_ZONES_DIFFER, Msg::TrackingZonesDiffer);
   }
   if (service.time.useDateFieldTimeReferenceForEditorTracking) return;
-  LogError(kMethod, Msg::MapTimeZoneMissing);
+  LogError(kConnect2, Msg::MapTimeZoneMissing);
   FailStart(E_MAP_TIME_ZONE_MISSING, Msg::MapTimeZoneMissing);
 }
 
@@ -111,22 +111,22 @@ void RegisterLayersAndTables(GraphicOrvane& service, WorkspaceCheck check) {
   try {
     InitializeLayers(service, check);
   } catch (const HResultError&) {
-    LogMessage(kLogDegraded, kMethod, LogCode::LayersNotInitialized, Msg::LayersNotInitialized);
+    LogMessage(kLogDegraded, kConnect2, LogCode::LayersNotInitialized, Msg::LayersNotInitialized);
     throw;
   }
-  LogDetail(kMethod, Msg::LayersInitialized, service.layers.GetGraphicFeatureLayers().size());
+  LogDetail(kConnect2, Msg::LayersInitialized, service.layers.GetGraphicFeatureLayers().size());
   InitializeStandAloneTables(service, check);
-  LogDetail(kMethod, Msg::TablesInitialized, service.layers.GetTables().size());
+  LogDetail(kConnect2, Msg::TablesInitialized, service.layers.GetTables().size());
   DoControllerLayerSpecificInitializations(service, check);
   if (!service.layers.GetDataObjectTables().empty()) return;
-  LogError(kMethod, "Initialization failed.");
+  LogError(kConnect2, "Initialization failed.");
   FailStart(E_NOTHING_INITIALIZED, Msg::NothingInitialized);
 }
 
 void CheckSharedTemplates(const GraphicOrvane& service) {
   if (!service.settings.sharedTemplateEditingEnabled || WorkspaceSupportsEditingTemplates(service.data.workspace))
     return;
-  LogError(kMethod, Msg::SharedTemplatesNotSupported);
+  LogError(kConnect2, Msg::SharedTemplatesNotSupported);
   FailStart(E_ABORT, Msg::SharedTemplatesNotSupported);
 }
 
@@ -141,7 +141,7 @@ const char* DescribeVersioning(const DataFacts& data) {
 void LogSyncFlags(const ServiceFacts& info) {
   const String models = Format("true, supportsPerLayerSync = %s., supportsPerReplicaSync = %s.",
                                BoolText(info.supportsPerLayerSync), BoolText(info.supportsPerReplicaSync));
-  LogTrace(kMethod, "dataInGdb = %s, mapDataSupportsDisconnectedEditing = %s, mapDataSupportsSync = %s",
+  LogTrace(kConnect2, "dataInGdb = %s, mapDataSupportsDisconnectedEditing = %s, mapDataSupportsSync = %s",
            BoolText(info.dataInGdb), BoolText(info.supportsDisconnectedEditing),
            info.mapDataSupportsSync ? models : "false.");
 }
@@ -162,10 +162,10 @@ void ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
   RegisterLayersAndTables(service, ChooseWorkspaceCheck(mapProperties));
   CheckSharedTemplates(service);
   ScrutinizeRelations(service);
-  LogTrace(kMethod, "Scrutinized Relationships.");
+  LogTrace(kConnect2, "Scrutinized Relationships.");
   CollectTableNames(service);
-  LogTrace(kMethod, "Populate Feature Class And Attachment Table Name Hash.");
-  LogTrace(kMethod, DescribeVersioning(service.data));
+  LogTrace(kConnect2, "Populate Feature Class And Attachment Table Name Hash.");
+  LogTrace(kConnect2, DescribeVersioning(service.data));
   InitializeSyncAndDataFlags(service);
   LogSyncFlags(service.info);
   CheckEditorTrackingZones(service);
@@ -174,7 +174,7 @@ void ConnectToMap(GraphicOrvane& service, IPropertySet* mapProperties) {
   try {
     InitObjectStoreForResponseCaching(service);
   } catch (const HResultError&) {
-    LogMessage(kLogNotable, kMethod, LogCode::Detail, Msg::ResponseCacheNotEnabled);
+    LogMessage(kLogNotable, kConnect2, LogCode::Detail, Msg::ResponseCacheNotEnabled);
   }
 }
 

@@ -5,21 +5,21 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::ScrutinizeRelations";
+constexpr char kScrutinizeRelations[] = "GraphicOrvane::ScrutinizeRelations";
 
 // Null, with the reason in the log, for a relation that clients could not follow.
 ComPtr<IRelationshipClass> OpenServedRelationship(const OrvaneLayers& layers, const GraphicFeatureLayer& layer,
                                                   const RelateInfo& relation) {
   const String label = layer.DataSourceTypeAndName();
   if (relation.relatedId < 0) {
-    LogTrace(kMethod,
+    LogTrace(kScrutinizeRelations,
              "RelateInfo (Name: %s ID: %d) of %s is related to an unsupported Layer/ Table; it is being ignored.",
              relation.name, relation.id, label);
     return nullptr;
   }
   const GraphicFeatureLayer* related = layers.GetLayer(relation.relatedId);
   if (!related) {
-    LogTrace(kMethod,
+    LogTrace(kScrutinizeRelations,
              "RelateInfo (Name: %s ID: %d) of %s is related with Layer/ Table with ID: %d. The related Layer/ Table is "
              "not in Feature Service; it is being ignored.",
              relation.name, relation.id, label, relation.relatedId);
@@ -27,21 +27,21 @@ ComPtr<IRelationshipClass> OpenServedRelationship(const OrvaneLayers& layers, co
   }
   const auto relationship = query<IRelationshipClass>(layer.source.workspace->FindDataset(relation.className));
   if (!relationship) {
-    LogTrace(kMethod,
+    LogTrace(kScrutinizeRelations,
              "RelateInfo (Name: %s ID: %d, RelationshipClassName: %s) of %s is shown as related to %s. Could not open "
              "the RelationshipClass, ignoring the relations.",
              relation.name, relation.id, relation.className, label, related->DataSourceTypeAndName());
     return nullptr;
   }
   if (query<ITable>(relationship) && !layers.GetLayer(relation.tableId)) {
-    LogTrace(kMethod,
+    LogTrace(kScrutinizeRelations,
              "RelateInfo (Name: %s ID: %d) is %s relationship. However, relationship table is not a part of Feature "
              "Service; it is being ignored.",
              relation.name, relation.id,
              relation.cardinality == Cardinality::ManyToMany ? "a many to many" : "an attributed");
     return nullptr;
   }
-  LogTrace(kMethod,
+  LogTrace(kScrutinizeRelations,
            "RelateInfo (Name: %s ID: %d, RelationshipClassName: %s) of %s with %s is added to the former's metadata.",
            relation.name, relation.id, relation.className, label, related->DataSourceTypeAndName());
   return relationship;

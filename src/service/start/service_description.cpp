@@ -38,16 +38,18 @@ TableIdentity CreateTableIdentity(const OrvaneLayers& layers, const LayerInfo& i
                             .geometryType = geometryType};
   std::vector<int32_t> subLayerIds = info.subLayerIds;
   if (subLayerIds.empty()) return identity;
-  constexpr char kMethod[] = "GraphicOrvane::PostInitializeLayersAndTables";
+  constexpr char kPostInitializeLayersAndTables[] = "GraphicOrvane::PostInitializeLayersAndTables";
   std::erase_if(subLayerIds, [&](int32_t id) {
     if (layers.GetLayer(id)) return false;
-    LogTrace(kMethod, "SubLayer with id: %d for Layer %s (id: %d) is excluded as it is not in Feature Service.", id,
-             info.name, info.id);
+    LogTrace(kPostInitializeLayersAndTables,
+             "SubLayer with id: %d for Layer %s (id: %d) is excluded as it is not in Feature Service.", id, info.name,
+             info.id);
     return true;
   });
   if (subLayerIds.empty()) {
-    LogTrace(kMethod, "Layer %s (id: %d) has no sublayers in the feature service, hence clearing the sublayer ids.",
-             info.name, info.id);
+    LogTrace(kPostInitializeLayersAndTables,
+             "Layer %s (id: %d) has no sublayers in the feature service, hence clearing the sublayer ids.", info.name,
+             info.id);
   } else {
     identity.subLayerIds = std::move(subLayerIds);
   }

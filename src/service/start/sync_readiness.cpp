@@ -6,7 +6,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::InitializeSyncAndDataFlags";
+constexpr char kInitializeSyncAndDataFlags[] = "GraphicOrvane::InitializeSyncAndDataFlags";
 
 struct ClassCount {
   // By whether the tables can return their changes.
@@ -24,10 +24,10 @@ struct TableCounts {
 void Classify(const GraphicFeatureLayer& layer, TableCounts& counts) {
   const LayerVersioning& facts = layer.versioning;
   if (facts.syncCanReturnChanges) {
-    LogTrace(kMethod, "%s, id: %d; syncCanReturnChanges =  true; excludeFromSync =  %s", layer.name, layer.id,
-             BoolText(facts.excludeFromSync));
+    LogTrace(kInitializeSyncAndDataFlags, "%s, id: %d; syncCanReturnChanges =  true; excludeFromSync =  %s", layer.name,
+             layer.id, BoolText(facts.excludeFromSync));
   } else {
-    LogStep(kMethod, "%s, id: %d; syncCanReturnChanges =  false.", layer.name, layer.id);
+    LogStep(kInitializeSyncAndDataFlags, "%s, id: %d; syncCanReturnChanges =  false.", layer.name, layer.id);
   }
   if (facts.excludeFromSync) {
     ++counts.excluded;
@@ -51,7 +51,7 @@ TableCounts CountTables(const GraphicOrvane& service) {
       Classify(*layer, counts);
     }
   }
-  LogTrace(kMethod,
+  LogTrace(kInitializeSyncAndDataFlags,
            "SqlDataTablesCount: %d, FileGdbTablesCount: %d, NonVersionedSyncableTablesCount: %d, "
            "NonVersionedNonSyncableTablesCount: %d, VersionedSyncableTablesCount: %d, "
            "VersionedNonSyncableTablesCount: %d, BranchedSyncableTablesCount: %d, BranchedNonSyncableTablesCount: %d, "
@@ -70,7 +70,7 @@ void SetFlags(GraphicOrvane& service) {
   if (counts.views > 0 || counts.classified == 0) return;
 
   if (counts.hasOrientedImagery) {
-    if (settings.syncEnabled) LogError(kMethod, Msg::OrientedImageryNotSynced);
+    if (settings.syncEnabled) LogError(kInitializeSyncAndDataFlags, Msg::OrientedImageryNotSynced);
     return;
   }
   info.supportsBiDirectionalSyncForServer = counts.replicaTracked == counts.classified;
@@ -83,7 +83,7 @@ void SetFlags(GraphicOrvane& service) {
   } else if (counts.branched.syncable > 0 && counts.plain.syncable == 0 && counts.versioned.syncable == 0) {
     info.supportsPerReplicaSync = true;
   } else if (settings.syncEnabled) {
-    LogWarning(kMethod, Msg::TablesNotReadyForSync);
+    LogWarning(kInitializeSyncAndDataFlags, Msg::TablesNotReadyForSync);
   }
   info.mapDataSupportsSync = info.supportsPerLayerSync || info.supportsPerReplicaSync;
 }

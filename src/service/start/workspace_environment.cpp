@@ -40,11 +40,12 @@ void RecordHistory(DataFacts& data, const GraphicFeatureLayer& layer, const Tabl
 }  // namespace
 
 void InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& layer, WorkspaceCheck check) {
-  constexpr char kMethod[] = "GraphicOrvane::InitializeWorkspaceEnvironment";
+  constexpr char kInitializeWorkspaceEnvironment[] = "GraphicOrvane::InitializeWorkspaceEnvironment";
   if (!data.workspace) {
     FixWorkspace(data, layer.source.workspace);
-    LogTrace(kMethod, "Service's workspace environment is initialized during initialization of %s: %s.",
-             layer.KindWord(), layer.name);
+    LogTrace(kInitializeWorkspaceEnvironment,
+             "Service's workspace environment is initialized during initialization of %s: %s.", layer.KindWord(),
+             layer.name);
   }
   // Each version is a workspace object of its own, so this compares the versions too.
   const bool isSame = SameObject(data.workspace, layer.source.workspace);
@@ -54,7 +55,8 @@ void InitializeWorkspaceEnvironment(DataFacts& data, const GraphicFeatureLayer& 
   const TableInfoPtr info = layer.source.table->Info();
   if (info->tracking.enabled) {
     (info->tracking.utc ? data.editorTrackingInUtc : data.editorTrackingInDatabaseTime) = true;
-    LogTrace(kMethod, "Editor Tracking time check is performed for %s: %s.", layer.KindWord(), layer.name);
+    LogTrace(kInitializeWorkspaceEnvironment, "Editor Tracking time check is performed for %s: %s.", layer.KindWord(),
+             layer.name);
   }
   if (isSame && data.workspaceKind == WorkspaceKind::Multiuser) RecordHistory(data, layer, *info);
 }

@@ -56,7 +56,7 @@ void CheckCompareFields(const GraphicOrvane& service, std::span<const LayerGener
 
 ChangedIds GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTParameters& parameters,
                          const LayerGenerationRange& range) {
-  constexpr char kMethod[] = "GraphicOrvane::GetChangesIds";
+  constexpr char kGetChangesIds[] = "GraphicOrvane::GetChangesIds";
   const PreparedQuery prepared = PrepareChanges(layer, parameters, range, nullptr);
   DifferenceRequest request{.from = range.fromGen,
                             .to = range.toGen,
@@ -64,12 +64,12 @@ ChangedIds GetChangesIds(const GraphicFeatureLayer& layer, const ZRNSyncRESTPara
                             .returnGeometryUpdates = parameters.returnHasGeometryUpdates,
                             .fieldGroups = CompareFieldsOf(layer, parameters.fieldsToCompare)};
   const String& dataset = prepared.table->Name();
-  const TimedLine timer(kLogSummary, kMethod, LogCode::Detail,
+  const TimedLine timer(kLogSummary, kGetChangesIds, LogCode::Detail,
                         "IVersionedTableImplPtr::ArchiveDifferences(..) for dataset %s .", dataset);
   ChangedIds changes;
   const HRESULT read = GuardedOut(&changes, [&] { return GetIdDifferences(prepared.table, request); });
   if (Failed(read)) {
-    Fail(Logged(read, kMethod, "IVersionedTableImplPtr::GetIdDifferences(..) for dataset %s failed.", dataset));
+    Fail(Logged(read, kGetChangesIds, "IVersionedTableImplPtr::GetIdDifferences(..) for dataset %s failed.", dataset));
   }
   return changes;
 }

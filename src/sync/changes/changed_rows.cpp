@@ -15,7 +15,7 @@ namespace {
 
 using namespace replica_keys;
 
-constexpr char kMethod[] = "GraphicOrvane::ExtractChanges";
+constexpr char kExtractChanges[] = "GraphicOrvane::ExtractChanges";
 
 // One list of "features" and of "attachments".
 struct ChangeList {
@@ -61,7 +61,7 @@ TimedLine TimeReading(const GraphicFeatureLayer& layer, ITable* table, const Lay
                            : range.upperMomentGiven ? "IVersionedTableImplPtr::ArchiveDifferencesNoLock"
                                                     : "IVersionedTableImplPtr::ArchiveDifferences";
   return {kLogSummary,
-          kMethod,
+          kExtractChanges,
           LogCode::Detail,
           "%s(..) for dataset %s was %s.",
           step,
@@ -82,9 +82,9 @@ class ChangesWriter {
         layer, m_parameters, range, m_parameters.outSR ? m_parameters.outSR : m_service.info.spatialReference);
     m_writer.StartObject();
     m_writer.Write(c_id, layer.id);
-    Logged([&] { WriteFeatures(layer, query, range); }, kMethod,
+    Logged([&] { WriteFeatures(layer, query, range); }, kExtractChanges,
            "Failed to generate extract changes response for layer %ld.", layer.id);
-    Logged([&] { WriteAttachments(layer, query, range); }, kMethod,
+    Logged([&] { WriteAttachments(layer, query, range); }, kExtractChanges,
            "Failed to generate extract changes attachment response for layer %ld.", layer.id);
     m_writer.EndObject();
   }
@@ -177,7 +177,7 @@ class ChangesWriter {
 void ExtractChanges(GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
                     std::span<const LayerGenerationRange> ranges, JSONWriter& answer) {
   if (parameters.transportType == TransportType::Embedded) {
-    LogDetail(kMethod,
+    LogDetail(kExtractChanges,
               "ExtractChanges does not support returning features in embedded response. Switching transport type to "
               "url.");
   }

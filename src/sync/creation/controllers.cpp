@@ -11,7 +11,7 @@ namespace {
 using enum ClassRole;
 using enum SyncDataOptions::Bit;
 
-constexpr char kMethod[] = "GraphicOrvane::GenerateDatasetsForReplication";
+constexpr char kGenerateControllerDatasets[] = "GraphicOrvane::GenerateDatasetsForReplication";
 
 const OrvaneControllerLayer* NetworkOf(const GraphicOrvane& service) {
   return service.layers.LookupControllerLayer(DatasetType::UtilityNetwork);
@@ -19,7 +19,9 @@ const OrvaneControllerLayer* NetworkOf(const GraphicOrvane& service) {
 
 bool IsFinding(ClassRole role) { return IsErrorRole(role) || role == DirtyAreas; }
 bool IsTableOfSubset(ClassRole role) { return role == Associations || role == Subnetworks || role == Rules; }
-bool HoldsFeatures(ClassRole role) { return role == Member || role == SystemJunctions || role == ServiceTerritory; }
+bool HoldsFeatures(ClassRole role) {
+  return role == PlainMember || role == SystemJunctions || role == ServiceTerritory;
+}
 
 // By ascending id.
 template <class Test>
@@ -46,20 +48,22 @@ bool GoesWithFabric(const OrvaneControllerLayer& layer, const OrvaneControllerLa
 
 void CheckSyncVersion(const OrvaneControllerLayer& network) {
   if (query<INetwork>(network.dataset)->SchemaGeneration() >= kSyncGeneration) return;
-  Fail(LogAndRefuse(E_FAIL, kMethod, Msg::NetworkTooOldForSync, kSyncGeneration));
+  Fail(LogAndRefuse(E_FAIL, kGenerateControllerDatasets, Msg::NetworkTooOldForSync, kSyncGeneration));
 }
 
 // False when the options leave it out.
 bool AdmitNetwork(const OrvaneControllerLayer& network, SyncDataOptions data, SyncDataFormat format) {
   CheckSyncVersion(network);
   if (!data.Has(UtilityNetwork)) return data.Has(UtilityNetworkSubset);
-  if (data.Has(UtilityNetworkSubset)) Fail(LogAndRefuse(E_FAIL, kMethod, Msg::WholeNetworkAndSubset));
+  if (data.Has(UtilityNetworkSubset))
+    Fail(LogAndRefuse(E_FAIL, kGenerateControllerDatasets, Msg::WholeNetworkAndSubset));
   if (network.LayerOf(ServiceTerritory) < 0) {
-    Fail(LogAndRefuse(E_FAIL, kMethod,
+    Fail(LogAndRefuse(E_FAIL, kGenerateControllerDatasets,
                       "Sync data option for utility network is set without a published service territory layer."));
   }
   if (format != SyncDataFormat::SqLite) {
-    Fail(LogAndRefuse(E_FAIL, kMethod, "Sync data option for utility network is set but data format is not sqlite."));
+    Fail(LogAndRefuse(E_FAIL, kGenerateControllerDatasets,
+                      "Sync data option for utility network is set but data format is not sqlite."));
   }
   return true;
 }
@@ -68,10 +72,11 @@ bool AdmitController(const OrvaneControllerLayer& layer, SyncDataOptions data, S
   const DatasetType type = layer.kind->type;
   if (type == DatasetType::UtilityNetwork) return AdmitNetwork(layer, data, format);
   if (type != DatasetType::ParcelFabric && type != DatasetType::Topology) {
-    Fail(LogAndRefuse(E_FAIL, kMethod, "Layer %d is not part of the service.", layer.id));
+    Fail(LogAndRefuse(E_FAIL, kGenerateControllerDatasets, "Layer %d is not part of the service.", layer.id));
   }
   if (data.Has(ParcelFabricAndTopology)) return true;
-  LogTrace(kMethod, "Dropping %s Layer: %d, as syncDataOption to include Parcel Fabrics is not set.",
+  LogTrace(kGenerateControllerDatasets,
+           "Dropping %s Layer: %d, as syncDataOption to include Parcel Fabrics is not set.",
            type == DatasetType::Topology ? "Topology" : "Parcel", layer.id);
   return false;
 }
@@ -116,7 +121,7 @@ bool CheckSystemTableSyncOption(const GraphicOrvane& service, const GraphicFeatu
   CheckSyncVersion(*network);
   if (IsFinding(role)) return false;
   if (IsTableOfSubset(role) && data.Has(UtilityNetworkSubset)) return true;
-  Fail(LogAndRefuse(E_FAIL, kMethod, Msg::LayerNotInSyncDataOptions, layer.name, layer.id));
+  Fail(LogAndRefuse(E_FAIL, kGenerateControllerDatasets, Msg::LayerNotInSyncDataOptions, layer.name, layer.id));
 }
 
 void AddUtilityNetworkDatasets(const GraphicOrvane& service, ReplicaDatasets& datasets,

@@ -13,7 +13,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::HandleREST_CreateReplicaOperation";
+constexpr char kCreateReplicaOperation[] = "GraphicOrvane::HandleREST_CreateReplicaOperation";
 
 // A server that only uploads needs no history here, since nothing is ever sent back to it.
 bool OnlyRegistersUploads(const ReplicaRequest& request) {
@@ -159,8 +159,9 @@ void TakeRoad(ReplicaRequest& request, const SyncPermissions& may) {
 }  // namespace
 
 void HandleREST_CreateReplicaOperation(ServiceCall& call) {
-  const ServerAndRestLogReporter reporter(call, kMethod);
-  OperationTimeLogger timer(kMethod, kMethod, LogCode::RestCreateReplicaBegin, LogCode::RestCreateReplicaEnd);
+  const ServerAndRestLogReporter reporter(call, kCreateReplicaOperation);
+  OperationTimeLogger timer(kCreateReplicaOperation, kCreateReplicaOperation, LogCode::RestCreateReplicaBegin,
+                            LogCode::RestCreateReplicaEnd);
   ReplicaRequest request{call, reporter};
   ReadRequest(request);
   // The route lets in whoever may extract; a replica needs more.

@@ -17,7 +17,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::GenerateDatasetsForReplication";
+constexpr char kGenerateDatasetsForReplication[] = "GraphicOrvane::GenerateDatasetsForReplication";
 
 // Rows of it are taken only where they belong to rows that are.
 ReplicaDataset DependentDataset(IDataset* dataset, int32_t layerId, bool includeRelated) {
@@ -38,7 +38,7 @@ void RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where, R
   PreparedQuery prepared;
   const HRESULT checked =
       GuardedOut(&prepared, [&] { return PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}); });
-  if (Failed(checked)) Fail(LogFailure(checked, kMethod));
+  if (Failed(checked)) Fail(LogFailure(checked, kGenerateDatasetsForReplication));
   dataset.where = prepared.filter->Value().where.Text();
   dataset.geometryType = prepared.filter->Value().geometryType;
   dataset.dates = layer.time.dates;
@@ -54,7 +54,8 @@ void RefuseObjectIdLink(IRelationshipClass* link) {
   const ComPtr<ITable> origin = link->GetOriginClass(), destination = link->GetDestinationClass();
   const RelationshipInfo& keys = link->Relationship();
   if (IsObjectId(origin, keys.originKey) || IsObjectId(destination, keys.destinationKey)) {
-    Fail(LogAndRefuse(E_INVALID_SQL, kMethod, "ObjectId-based relationships are not supported."));
+    Fail(LogAndRefuse(E_INVALID_SQL, kGenerateDatasetsForReplication,
+                      "ObjectId-based relationships are not supported."));
   }
 }
 
@@ -91,15 +92,16 @@ void ChooseAttachments(const ZRNSyncRESTParameters& parameters, ReplicaOptions& 
   if (!IsGiven(parameters.input, replica_keys::kAttachmentsSyncDirection)) return;
   options.attachments = parameters.attachmentsSyncDirection;
   if (options.attachments == (options.returnAttachments ? None : Bidirectional)) {
-    Fail(LogAndRefuse(E_FAIL, kMethod, "Incompatible values for returnAttachment and attachmentsSyncDirection"));
+    Fail(LogAndRefuse(E_FAIL, kGenerateDatasetsForReplication,
+                      "Incompatible values for returnAttachment and attachmentsSyncDirection"));
   }
 }
 
 // The requested layers, and those that they cannot do without.
 std::vector<int32_t> ListLayers(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters,
                                 SyncDataOptions data) {
-  if (!parameters.layers) Fail(LogAndRefuse(E_FAIL, kMethod, "Missing layers."));
-  if (parameters.layers->empty()) Fail(LogAndRefuse(E_FAIL, kMethod, "Layer list is empty."));
+  if (!parameters.layers) Fail(LogAndRefuse(E_FAIL, kGenerateDatasetsForReplication, "Missing layers."));
+  if (parameters.layers->empty()) Fail(LogAndRefuse(E_FAIL, kGenerateDatasetsForReplication, "Layer list is empty."));
   std::vector<int32_t> ids = *parameters.layers;
   AddLayersOfControllers(service, data, ids);
   AddLayersOfAttributeRules(service, data, ids);
@@ -112,7 +114,7 @@ void AddLayer(const GraphicOrvane& service, const ZRNSyncRESTParameters& paramet
   if (!layer || !CheckSystemTableSyncOption(service, *layer, data)) return;
   if (const FeatureType type = layer->geometry.featureType; !data.Allows(type)) {
     const Msg reason = type == FeatureType::Annotation ? Msg::AnnotationLayerExcluded : Msg::DimensionLayerExcluded;
-    LogMessage(kLogStep, kMethod, LogCode::LayerExcludedFromReplica, reason, layer->name, id);
+    LogMessage(kLogStep, kGenerateDatasetsForReplication, LogCode::LayerExcludedFromReplica, reason, layer->name, id);
     return;
   }
   const auto query = parameters.layerQueries.find(std::to_string(id));
@@ -127,7 +129,7 @@ void TraceDatasets(std::span<const ReplicaDataset> datasets) {
     texts.push_back(Format("%s (layer %d, rows: %s)", dataset.datasetName, dataset.layerId,
                            TextOf(queryOptions, static_cast<int32_t>(dataset.rows))));
   }
-  LogTrace(kMethod, "ReplicaDatasets: %s", Join(texts, ", "));
+  LogTrace(kGenerateDatasetsForReplication, "ReplicaDatasets: %s", Join(texts, ", "));
 }
 
 }  // namespace
@@ -152,7 +154,7 @@ void ReplicaDatasets::AddAttachments(const GraphicFeatureLayer& layer) {
   const bool isWanted = m_options.returnAttachments || m_options.attachments != AttachmentsSyncDirection::None;
   if (!layer.attachments.hasAttachments || !isWanted) return;
   if (!layer.attachments.relatedByGlobalId && !allowObjectIdLinks) {
-    Fail(LogAndRefuse(E_FAIL, kMethod, "ObjectID-based attachments are not supported."));
+    Fail(LogAndRefuse(E_FAIL, kGenerateDatasetsForReplication, "ObjectID-based attachments are not supported."));
   }
   const ComPtr<ITable> files = layer.attachments.manager->GetTable();
   const ComPtr<IRelationshipClass> link = layer.attachments.manager->GetRelationship();
@@ -160,9 +162,10 @@ void ReplicaDatasets::AddAttachments(const GraphicFeatureLayer& layer) {
 
   m_description.datasets.push_back(DependentDataset(files, layer.id, false));
   m_description.datasets.back().isAttachmentTable = true;
-  LogTrace(kMethod, "Added attachment table: %s for layerId: %d to replica datasets.", files->Name(), layer.id);
+  LogTrace(kGenerateDatasetsForReplication, "Added attachment table: %s for layerId: %d to replica datasets.",
+           files->Name(), layer.id);
   m_description.datasets.push_back(DependentDataset(link, layer.id, true));
-  LogTrace(kMethod, "Added attachment relationship: %s datasets.", link->Name());
+  LogTrace(kGenerateDatasetsForReplication, "Added attachment relationship: %s datasets.", link->Name());
 }
 
 void ReplicaDatasets::AddRelationships() {
@@ -188,7 +191,8 @@ void ReplicaDatasets::AddRelationship(const GraphicFeatureLayer& layer, const Re
     dataset.layerId = published->id;
     RestrictToLayer(*published, {}, dataset);
   }
-  LogTrace(kMethod, "Added relationship: %s with layerId: %d to datasets.", link->Name(), dataset.layerId);
+  LogTrace(kGenerateDatasetsForReplication, "Added relationship: %s with layerId: %d to datasets.", link->Name(),
+           dataset.layerId);
   m_description.datasets.push_back(std::move(dataset));
 }
 

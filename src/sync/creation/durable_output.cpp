@@ -17,7 +17,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::Extract";
+constexpr char kExtractDurably[] = "GraphicOrvane::Extract";
 constexpr char kGenerated[] = "lastGeneratedTime";
 constexpr char kContent[] = "content";
 constexpr int64_t kLockMilliseconds = 60'000;
@@ -99,7 +99,7 @@ String ContentOf(const GraphicOrvane& service, const ReplicaPlan& plan) {
 bool IsDurableRequest(const ReplicaRequest& request, const ReplicaPlan& plan) {
   if (!request.parameters.returnDurableUrl || !request.call.server.settings.enableDurableUrl) return false;
   const String obstacle = FindObstacle(request, plan);
-  if (!obstacle.empty()) LogTrace(kMethod, "Durable URL cannot be generated. %s", obstacle);
+  if (!obstacle.empty()) LogTrace(kExtractDurably, "Durable URL cannot be generated. %s", obstacle);
   return obstacle.empty();
 }
 
@@ -138,7 +138,7 @@ void DurableOutput::Lock() {
         500, "Extract output file : '%s' is locked for extraction by another process requesting for durable URL.",
         m_name));
   }
-  LogTrace(kMethod, "Acquired a lock for extract output file : '%s' for durable URL.", m_name);
+  LogTrace(kExtractDurably, "Acquired a lock for extract output file : '%s' for durable URL.", m_name);
 }
 
 std::optional<std::vector<String>> DurableOutput::WarningsIfCurrent() const {
@@ -189,7 +189,7 @@ void DurableOutput::WriteSideFile(std::span<const String> warnings) const {
 
 void DurableOutput::Unlock() {
   m_lock.Release();
-  LogTrace(kMethod, "Released lock on extract output file : '%s' for durable URL.", m_name);
+  LogTrace(kExtractDurably, "Released lock on extract output file : '%s' for durable URL.", m_name);
 }
 
 }  // namespace orvane

@@ -16,7 +16,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::Extract";
+constexpr char kExtract[] = "GraphicOrvane::Extract";
 
 ReplicaPlan PlanExtract(const ReplicaRequest& request) {
   ReplicaPlan plan = PlanReplica(request);
@@ -48,7 +48,7 @@ void ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, R
     result = Convert(conversion);
   }
 
-  LogTrace(kMethod, "Generating JSON response for extracted data.");
+  LogTrace(kExtract, "Generating JSON response for extracted data.");
   const auto& [file, warnings] = result;
   // A converter names its file after a layer, so a folder gives it an address that nobody can guess.
   const path key = path(CreateUniqueFilePath({}, "_opx_", {})) / file.filename();
@@ -69,7 +69,7 @@ void CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, Resu
                                         &copy, {.complete = std::bind_front(&ReplicaOutput::Complete, &output)});
   if (Failed(copied)) Fail(request.reporter.RefuseWithCause("Failed to extract data."));
 
-  LogTrace(kMethod, "Generating JSON response for extracted data.");
+  LogTrace(kExtract, "Generating JSON response for extracted data.");
   const path file = output.FindFile(copy);
   output.Answer(file.empty() ? "" : durable ? durable->Replace(file, {}, files) : files.Deliver(file));
 }
@@ -95,7 +95,7 @@ void Extract(ReplicaRequest& request) {
   DurableOutput durable(request, plan);
   durable.Lock();
   if (const std::optional<std::vector<String>> warnings = durable.WarningsIfCurrent()) {
-    LogTrace(kMethod, "Generating JSON response for existing data.");
+    LogTrace(kExtract, "Generating JSON response for existing data.");
     AnswerAddress(request, files.UrlOf(durable.Key()), *warnings);
   } else {
     MakeAndDeliver(request, plan, files, &durable);

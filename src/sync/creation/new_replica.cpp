@@ -13,8 +13,6 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::CreateSyncReplicaREST";
-
 bool IsTraditional(const ReplicaRequest& request) { return request.call.server.data.hasTraditionalVersionedData; }
 
 // The same faults of the data are the client's with traditional versions, and the server's with other data.
@@ -117,7 +115,7 @@ void CreateAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, st
   if (Failed(created)) RefuseCreation(request, created);
 
   RegistrationGuard registration(request.call.server, replica.id);
-  LogTrace(kMethod, "Generating JSON response for replicated data.");
+  LogTrace("GraphicOrvane::CreateSyncReplicaREST", "Generating JSON response for replicated data.");
   const path file = output.FindFile(copy);
   String url;
   if (!file.empty() && Failed(GuardedOut(&url, [&] { return files.Deliver(file); }))) {

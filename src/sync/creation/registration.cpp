@@ -20,7 +20,7 @@ namespace {
 
 using namespace replica_keys;
 
-Replica FindReference(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter) {
+Replica FindReferenceReplica(const ReplicaRequest& request, const ServerAndRestLogReporter& reporter) {
   const GraphicOrvane& service = request.call.server;
   const String& id = request.parameters.refReplicaId;
   // By name anybody could guess it; the id is known only to those who have the file.
@@ -92,7 +92,7 @@ void WriteRegistration(const ReplicaRequest& request, const Replica& replica, JS
 
 void RegisterReplicaByReference(ReplicaRequest& request) {
   const ServerAndRestLogReporter reporter(request.call, "GraphicOrvane::RegisterReplicaByReference");
-  const Replica reference = FindReference(request, reporter);
+  const Replica reference = FindReferenceReplica(request, reporter);
   CheckFitsCaller(request, reporter, reference);
   if (request.WantsJob()) return ThrowIfFailed(ProcessAsyncOperation(request.call));
   SetDefaultReplicaName(request);

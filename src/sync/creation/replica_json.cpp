@@ -12,12 +12,12 @@ namespace {
 
 using namespace replica_keys;
 
-constexpr char kMethod[] = "GraphicOrvane::GetGDSDataOutputIntoJSONWriter";
+constexpr char kGetGDSDataOutputIntoJSONWriter[] = "GraphicOrvane::GetGDSDataOutputIntoJSONWriter";
 
 void WriteHead(const ReplicaRequest& request, const Replica& replica, JSONWriter& writer) {
   const GraphicOrvane& service = request.call.server;
   const bool isExtract = replica.model == SyncModel::None;
-  LogTrace(kMethod, "replicaName='%s', replicaID='%s'", replica.name, replica.id);
+  LogTrace(kGetGDSDataOutputIntoJSONWriter, "replicaName='%s', replicaID='%s'", replica.name, replica.id);
   writer.Write(kReplicaName, replica.name);
   writer.Write(kReplicaId, replica.id);
   if (!isExtract) writer.Write(kTargetType, RestText(replica.target));
@@ -52,10 +52,10 @@ void WriteLayer(const ReplicaRequest& request, const GraphicFeatureLayer& layer,
                 JSONWriter& writer) {
   writer.StartObject();
   writer.Write(c_id, layer.id);
-  Logged([&] { SerializeDataObjects(request, layer, table, writer); }, kMethod, "Failed to serialize objects of %s.",
-         layer.DataSourceTypeAndName());
+  Logged([&] { SerializeDataObjects(request, layer, table, writer); }, kGetGDSDataOutputIntoJSONWriter,
+         "Failed to serialize objects of %s.", layer.DataSourceTypeAndName());
   ResultFiles* const byAddress = request.parameters.returnAttachmentsDataByUrl ? &files : nullptr;
-  Logged([&] { SerializeAttachments(layer, table, byAddress, writer); }, kMethod,
+  Logged([&] { SerializeAttachments(layer, table, byAddress, writer); }, kGetGDSDataOutputIntoJSONWriter,
          "Failed to serialize attachments of %s.", layer.DataSourceTypeAndName());
   writer.EndObject();
 }
@@ -64,15 +64,16 @@ void WriteLayer(const ReplicaRequest& request, const GraphicFeatureLayer& layer,
 
 void WriteReplicaData(const ReplicaRequest& request, const Replica& replica, IWorkspace* file, ResultFiles& files,
                       JSONWriter& writer) {
-  LogTrace(kMethod, "Begin GraphicOrvane.GetGDSDataOutputIntoJSONWriter method.");
+  LogTrace(kGetGDSDataOutputIntoJSONWriter, "Begin GraphicOrvane.GetGDSDataOutputIntoJSONWriter method.");
   writer.StartObject();
   WriteHead(request, replica, writer);
   writer.StartArray(c_layers);
   for (const ReplicaDataset& dataset : replica.description.datasets) {
     const GraphicFeatureLayer* layer = LayerShowing(request.call.server, dataset);
     if (!layer) continue;
-    const ComPtr<ITable> table = Logged([&] { return file->OpenTable(dataset.datasetName); }, kMethod,
-                                        "Failed to open: %s in Feature Workspace.", dataset.datasetName);
+    const ComPtr<ITable> table =
+        Logged([&] { return file->OpenTable(dataset.datasetName); }, kGetGDSDataOutputIntoJSONWriter,
+               "Failed to open: %s in Feature Workspace.", dataset.datasetName);
     WriteLayer(request, *layer, table, files, writer);
   }
   writer.EndArray();

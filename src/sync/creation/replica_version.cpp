@@ -12,7 +12,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::GetVersionNameForReplica";
+constexpr char kGetVersionNameForReplica[] = "GraphicOrvane::GetVersionNameForReplica";
 constexpr int32_t kMostAttempts = 100;
 
 // Characters of the user's and the service's name together, and of the user's alone.
@@ -52,7 +52,8 @@ String GenerateVersionNameForReplica(VersionCreationRule rule, int32_t attempt) 
 }
 
 void TraceVersions(const GraphicOrvane& service, std::string_view ofReplica) {
-  LogTrace(kMethod, "Service has editing capabilities. Service Version name: %s. Replica Version name: %s.",
+  LogTrace(kGetVersionNameForReplica,
+           "Service has editing capabilities. Service Version name: %s. Replica Version name: %s.",
            service.data.versionName, ofReplica);
 }
 
@@ -67,13 +68,14 @@ String FindVersionOfUser(IVersion* published) {
   if (const size_t length = CountChars(UserName()); length > kLongestUser) {
     const String text =
         Format("Username: %s with %d character is too big for the service' version creation rule.", UserName(), length);
-    LogMessage(kLogStep, kMethod, LogCode::VersionCreated, text);
+    LogMessage(kLogStep, kGetVersionNameForReplica, LogCode::VersionCreated, text);
     Fail(E_FAIL, text);
   }
   const String name = GenerateVersionNameForReplica(VersionCreationRule::PerUser, 0);
   for (const VersionInfo& info : published->ListVersions({.owner = UserName(), .name = name, .includeHidden = true})) {
     if (!EqualNoCase(info.owner, UserName()) || !EqualNoCase(info.description, DescriptionText())) continue;
-    LogMessage(kLogStep, kMethod, LogCode::ExistingVersionUsed, Msg::ReplicaVersionReused, VersionInfoToString(info));
+    LogMessage(kLogStep, kGetVersionNameForReplica, LogCode::ExistingVersionUsed, Msg::ReplicaVersionReused,
+               VersionInfoToString(info));
     return info.name;
   }
   return {};
@@ -89,27 +91,30 @@ ComPtr<IVersion> CreateUnderFreeName(const GraphicOrvane& service, Moment moment
     const HRESULT created = Guarded([&] { made = published->CreateVersion({name, moment, description}); });
     if (Succeeded(created)) {
       if (attempt > 0)
-        LogTrace(kMethod, "Generated a new non-existing version name: %s. Iteration number: %d.", name, attempt);
+        LogTrace(kGetVersionNameForReplica, "Generated a new non-existing version name: %s. Iteration number: %d.",
+                 name, attempt);
       if (rule == VersionCreationRule::PerUser) {
-        LogTrace(kMethod, "Created a new version name: %s.", name);
+        LogTrace(kGetVersionNameForReplica, "Created a new version name: %s.", name);
       } else {
-        LogTrace(kMethod, "Created version: %s in %d attempt(s).", name, attempt + 1);
+        LogTrace(kGetVersionNameForReplica, "Created version: %s in %d attempt(s).", name, attempt + 1);
       }
       return made;
     }
     if (created == E_NO_PERMISSION) {
-      LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::MayNotCreateVersion, UserName());
+      LogMessage(kLogFailure, kGetVersionNameForReplica, LogCode::VersionNotCreated, Msg::MayNotCreateVersion,
+                 UserName());
       Fail(created, Message(Msg::MayNotCreateVersion, UserName()));
     }
     if (created != E_VERSION_EXISTS) {
-      LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::ReplicaVersionNotCreated, name);
+      LogMessage(kLogFailure, kGetVersionNameForReplica, LogCode::VersionNotCreated, Msg::ReplicaVersionNotCreated,
+                 name);
       Fail(created);
     }
     ClearErrorInfo();
-    LogMessage(kLogStep, kMethod, LogCode::VersionNotCreated, "%s i = %d.",
+    LogMessage(kLogStep, kGetVersionNameForReplica, LogCode::VersionNotCreated, "%s i = %d.",
                Message(Msg::ReplicaVersionNotCreated, name), attempt);
   }
-  LogMessage(kLogFailure, kMethod, LogCode::VersionNotCreated, Msg::NoFreeVersionName, kMostAttempts);
+  LogMessage(kLogFailure, kGetVersionNameForReplica, LogCode::VersionNotCreated, Msg::NoFreeVersionName, kMostAttempts);
   Fail(E_FAIL, Message(Msg::NoFreeVersionName, kMostAttempts));
 }
 
@@ -123,7 +128,7 @@ ReplicaVersion GetVersionNameForReplica(const GraphicOrvane& service, SyncDirect
   const VersionCreationRule rule = GetSyncVersionCreationRule(service);
   const bool isPerUser = rule == VersionCreationRule::PerUser;
   if (!Uploads(direction) || (!isPerUser && rule != VersionCreationRule::PerDownloadedMap)) {
-    LogMessage(kLogSummary, kMethod, LogCode::ServiceVersionUsed, Msg::ServiceVersionUsed, ofService);
+    LogMessage(kLogSummary, kGetVersionNameForReplica, LogCode::ServiceVersionUsed, Msg::ServiceVersionUsed, ofService);
     return {.source = ofService};
   }
   const String ofUser = isPerUser ? FindVersionOfUser(published) : String();
@@ -136,7 +141,8 @@ String CreateReplicaVersion(const GraphicOrvane& service, Moment moment) {
   const ComPtr<IVersion> version = CreateUnderFreeName(service, moment);
   version->SetForReplica(true);
   const VersionInfo info = version->GetInfo();
-  LogMessage(kLogStep, kMethod, LogCode::VersionCreated, Msg::ReplicaVersionCreated, VersionInfoToString(info));
+  LogMessage(kLogStep, kGetVersionNameForReplica, LogCode::VersionCreated, Msg::ReplicaVersionCreated,
+             VersionInfoToString(info));
   TraceVersions(service, info.name);
   return info.name;
 }

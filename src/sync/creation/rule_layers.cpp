@@ -11,19 +11,21 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "AttributeRulesExpansionHelper::GetLayersReferencedInAttributeRules";
+constexpr char kGetLayersReferencedInAttributeRules[] =
+    "AttributeRulesExpansionHelper::GetLayersReferencedInAttributeRules";
 
 void AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields& fields, const AttributeRule& rule,
                      std::set<int32_t>& read) {
-  LogTrace(kMethod, "Expand layers by parsing expression for attribute rule: '%s'.", rule.name);
+  LogTrace(kGetLayersReferencedInAttributeRules, "Expand layers by parsing expression for attribute rule: '%s'.",
+           rule.name);
   const ExpressionPtr expression =
-      Logged([&] { return ParseRule(rule, fields); }, kMethod,
+      Logged([&] { return ParseRule(rule, fields); }, kGetLayersReferencedInAttributeRules,
              "For layerId: '%d' and attribute rule: '%s', failed to parse expression.", layerId, rule.name);
   if (!expression) return;
   for (const String& table : expression->UsedClasses()) {
     const GraphicFeatureLayer* other = FindLayerOfTable(service, table);
     if (!other) {
-      LogError(kMethod,
+      LogError(kGetLayersReferencedInAttributeRules,
                "Attribute rule expansion failed. Attribute rule: '%s' in layerID: '%d' references feature class "
                "outside the scope of the service.",
                rule.name, layerId);
@@ -36,26 +38,30 @@ void AddLayersOfRule(const GraphicOrvane& service, int32_t layerId, const Fields
 std::set<int32_t> GetLayersReferencedInAttributeRules(const GraphicOrvane& service, int32_t id, SyncDataOptions data) {
   std::set<int32_t> read;
   if (service.layers.GetControllerLayer(id)) {
-    LogTrace(kMethod, "Controller layer detected. Skip attribute rule expansion for layer Id: '%d'.", id);
+    LogTrace(kGetLayersReferencedInAttributeRules,
+             "Controller layer detected. Skip attribute rule expansion for layer Id: '%d'.", id);
     return read;
   }
   const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
   if (!layer) {
-    Fail(LogAndRefuse(E_INVALIDARG, kMethod, "Failed to process attribute rules expansion for layerId: '%d'", id));
+    Fail(LogAndRefuse(E_INVALIDARG, kGetLayersReferencedInAttributeRules,
+                      "Failed to process attribute rules expansion for layerId: '%d'", id));
   }
-  LogTrace(kMethod, "Check layer '%d' for attribute rules expansion.", id);
+  LogTrace(kGetLayersReferencedInAttributeRules, "Check layer '%d' for attribute rules expansion.", id);
   const TableInfoPtr info = layer->source.table->Info();
   for (const AttributeRule& rule : info->rules) {
     if (TravelsWith(rule, data)) {
       AddLayersOfRule(service, id, info->fields, rule, read);
     } else {
-      LogTrace(kMethod, "Skip attribute rule: '%s', as it is one of the unsupported types.", rule.name);
+      LogTrace(kGetLayersReferencedInAttributeRules,
+               "Skip attribute rule: '%s', as it is one of the unsupported types.", rule.name);
     }
   }
   if (read.empty()) return read;
   std::vector<String> texts;
   for (const int32_t other : read) texts.push_back(std::to_string(other));
-  LogTrace(kMethod, "Result of layer Id: '%d' expansion. Layers referenced: '%s'", id, Join(texts, ", "));
+  LogTrace(kGetLayersReferencedInAttributeRules, "Result of layer Id: '%d' expansion. Layers referenced: '%s'", id,
+           Join(texts, ", "));
   return read;
 }
 

@@ -17,7 +17,7 @@ namespace {
 
 using namespace replica_keys;
 
-constexpr char kMethod[] = "ReplicationJSONSerializer::WriteEditsOfLayerOrTable";
+constexpr char kWriteEditsOfLayerOrTable[] = "ReplicationJSONSerializer::WriteEditsOfLayerOrTable";
 
 // Some steps have another name in their line than as its method.
 struct Step {
@@ -142,7 +142,7 @@ class ReplicationJSONSerializer {
     std::vector<DeltaResult> results;
     if (table) {
       for (const auto& [kind, key] : kEditLists) WriteList(layer, *table, kind, key);
-      results = Logged([&] { return m_document.delta.GetResults(table->name); }, kMethod,
+      results = Logged([&] { return m_document.delta.GetResults(table->name); }, kWriteEditsOfLayerOrTable,
                        "Failed to serialize edit results of %s to JSON for (%s)", member, table->name);
     }
     WriteTableEditResults({layer.id, isAttachments}, results);
@@ -152,12 +152,12 @@ class ReplicationJSONSerializer {
   void WriteList(const GraphicFeatureLayer& layer, const DeltaTable& table, Change kind, const char* key) {
     const KindWords& words = WordsOf(kind);
     const ComPtr<ITable> rows =
-        Logged([&] { return m_document.delta.GetRows(table.name, kind); }, kMethod,
+        Logged([&] { return m_document.delta.GetRows(table.name, kind); }, kWriteEditsOfLayerOrTable,
                "Failed to extract data changes of type %s for (%s)", words.extracted, table.name);
     TraceBegin(table.isAttachment ? words.ofAttachments : words.ofFeatures);
     if (!rows) return;
     m_writer.StartArray(key);
-    Logged([&] { WriteRows(layer, rows, kind, table.isAttachment); }, kMethod,
+    Logged([&] { WriteRows(layer, rows, kind, table.isAttachment); }, kWriteEditsOfLayerOrTable,
            "Failed to serialize %s %s to JSON for (%s)", words.serialized,
            table.isAttachment ? kAttachments : c_features, table.name);
     m_writer.EndArray();
@@ -184,7 +184,7 @@ class ReplicationJSONSerializer {
       last = id;
       TraceSerializeRow();
     };
-    Logged([&] { WriteFeatures(layer, rows, filter, m_writer, beforeRow); }, kMethod,
+    Logged([&] { WriteFeatures(layer, rows, filter, m_writer, beforeRow); }, kWriteEditsOfLayerOrTable,
            "Failed to serialize feature with OID (%lld) to JSON of layer or table (%s)", last, layer.name);
   }
 

@@ -24,7 +24,7 @@
 namespace orvane {
 namespace {
 
-constexpr char kMethod[] = "GraphicOrvane::DeserializeJSONToDeltaGdb";
+constexpr char kDeserializeJSONToDeltaGdb[] = "GraphicOrvane::DeserializeJSONToDeltaGdb";
 
 // Writes the rows of one table of the service into its tables in the delta.
 class ChangeTables {
@@ -270,7 +270,7 @@ class UploadWriter {
     const std::optional<int32_t> id = Member<int32_t>(element, c_id);
     if (!id) Fail(E_FAIL, "An element of the edits has no id.");
     const GraphicFeatureLayer* layer = m_service.layers.GetLayer(*id);
-    if (!layer) Fail(LogAndRefuse(E_FAIL, kMethod, "Layer: %d not found", *id));
+    if (!layer) Fail(LogAndRefuse(E_FAIL, kDeserializeJSONToDeltaGdb, "Layer: %d not found", *id));
     for (const SyncLayer& own : m_layers) {
       if (own.layerId == *id && Uploads(own.direction)) WriteTable(*layer, own, element);
     }
@@ -317,16 +317,16 @@ void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
 
 UploadedTables DeserializeJSONToDeltaGdb(const GraphicOrvane& service, const Replica& replica,
                                          std::span<const SyncLayer> layers, IJSONArray* edits, const path& file) {
-  LogTrace(kMethod, "Begin GraphicOrvane::DeserializeJSONToDeltaGdb method.");
+  LogTrace(kDeserializeJSONToDeltaGdb, "Begin GraphicOrvane::DeserializeJSONToDeltaGdb method.");
   std::optional<DeltaWriter> delta;
   const DeltaHeader header{.replica = replica.id, .direction = SyncDirection::Upload, .target = replica.target};
-  Logged([&] { delta.emplace(file.native(), header); }, kMethod, "Failed to create delta gdb.");
+  Logged([&] { delta.emplace(file.native(), header); }, kDeserializeJSONToDeltaGdb, "Failed to create delta gdb.");
   UploadedTables tables;
   UploadWriter writer(service, replica, layers, *delta, tables);
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
     if (!edits->Get(i, &element)) continue;
-    Logged([&] { writer.WriteLayer(element); }, kMethod, "Failed to deserialize layers.");
+    Logged([&] { writer.WriteLayer(element); }, kDeserializeJSONToDeltaGdb, "Failed to deserialize layers.");
   }
   delta->Close();
   return tables;

@@ -19,7 +19,7 @@ namespace {
 
 using namespace replica_keys;
 
-constexpr char kMethod[] = "GraphicOrvane::GetSyncLayersForGPSyncReplica";
+constexpr char kGetSyncLayersForGPSyncReplica[] = "GraphicOrvane::GetSyncLayersForGPSyncReplica";
 
 // Brings uploaded rows into a layer by the way that the rows of any edit take.
 class UploadedRows {
@@ -60,7 +60,7 @@ class UploadedRows {
 // For rows that name features. Those of today tell what an upload may touch, but not what may be sent, which has also
 // come and gone since.
 void AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer& own) {
-  const ComPtr<ITable> table = GetTableInVersionAndMoment(layer, kMethod, version, -1);
+  const ComPtr<ITable> table = GetTableInVersionAndMoment(layer, kGetSyncLayersForGPSyncReplica, version, -1);
   const std::pair<Access, Condition*> wanted[] = {
       {Access::Query, &own.readable}, {Access::Update, &own.updatable}, {Access::Delete, &own.deletable}};
   for (const auto& [kind, condition] : wanted) {
@@ -161,16 +161,18 @@ std::vector<LayerEntry> ReadEntries(const ZRNSyncRESTParameters& parameters, Inv
 void ReadGeneration(const LayerEntry& entry, std::string_view key, bool isNeeded, Moment* generation) {
   const String fault = ReadGenerationNumber(entry.json, key, generation);
   if (isNeeded) {
-    if (!fault.empty()) Fail(LogAndRefuse(E_FAIL, kMethod, "In Layer %d, %s", entry.id, fault));
+    if (!fault.empty()) Fail(LogAndRefuse(E_FAIL, kGetSyncLayersForGPSyncReplica, "In Layer %d, %s", entry.id, fault));
   } else if (IsGiven(entry.json, key)) {
-    LogTrace(kMethod, "SyncDirection is %s - Ignoring %s for Layer %d.", RestText(*entry.direction), key, entry.id);
+    LogTrace(kGetSyncLayersForGPSyncReplica, "SyncDirection is %s - Ignoring %s for Layer %d.",
+             RestText(*entry.direction), key, entry.id);
   }
 }
 
 std::vector<SyncLayer> NamedLayers(const GraphicOrvane& service, const Replica& replica,
                                    const ZRNSyncRESTParameters& parameters, SyncDirection granted) {
-  if (!parameters.syncLayers) Fail(LogAndRefuse(E_POINTER, kMethod, "Missing syncLayers."));
-  if (parameters.syncLayers->Count() == 0) Fail(LogAndRefuse(E_FAIL, kMethod, "Empty syncLayers."));
+  if (!parameters.syncLayers) Fail(LogAndRefuse(E_POINTER, kGetSyncLayersForGPSyncReplica, "Missing syncLayers."));
+  if (parameters.syncLayers->Count() == 0)
+    Fail(LogAndRefuse(E_FAIL, kGetSyncLayersForGPSyncReplica, "Empty syncLayers."));
   std::vector<SyncLayer> layers;
   std::vector<String> excluded;
   for (const LayerEntry& entry : ReadEntries(parameters, service.settings.invalidLayerSyncDirectionPolicy)) {
@@ -188,7 +190,7 @@ std::vector<SyncLayer> NamedLayers(const GraphicOrvane& service, const Replica& 
     const GraphicFeatureLayer* layer = service.layers.GetLayer(entry.id);
     // The map may leave out a layer of the replica for a while: it keeps its generation.
     if (!layer && std::ranges::count(replica.description.datasets, entry.id, &ReplicaDataset::layerId) > 0) continue;
-    if (!layer) Fail(LogAndRefuse(E_INVALIDARG, kMethod, Msg::InvalidLayerId, entry.id));
+    if (!layer) Fail(LogAndRefuse(E_INVALIDARG, kGetSyncLayersForGPSyncReplica, Msg::InvalidLayerId, entry.id));
     // The answer has no generation for a layer that the replica lacks.
     const auto showsIt = [&](const ReplicaDataset& dataset) {
       return !dataset.leaveOut && LayerShowing(service, dataset) == layer;
@@ -197,7 +199,8 @@ std::vector<SyncLayer> NamedLayers(const GraphicOrvane& service, const Replica& 
     AddLayer(*layer, replica, own, parameters.editsUploadIsGeodatabase, layers);
   }
   if (!excluded.empty())
-    LogTrace(kMethod, "Ids of excluded layers due to invalid syncDirection: %s", Join(excluded, ", "));
+    LogTrace(kGetSyncLayersForGPSyncReplica, "Ids of excluded layers due to invalid syncDirection: %s",
+             Join(excluded, ", "));
   return layers;
 }
 
@@ -207,7 +210,8 @@ void CheckReplicaGenerations(const Replica& replica, const ZRNSyncRESTParameters
     Fail(LogAndRefuse(E_FAIL, kClassic, "Invalid or missing replicaServerGen"));
   }
   if (parameters.replicaServerGen < 0 && Downloads(direction)) {
-    Fail(LogAndRefuse(E_FAIL, kMethod, Msg::InvalidParameterValue, kReplicaServerGen, parameters.replicaServerGen));
+    Fail(LogAndRefuse(E_FAIL, kGetSyncLayersForGPSyncReplica, Msg::InvalidParameterValue, kReplicaServerGen,
+                      parameters.replicaServerGen));
   }
   const bool needsSibling = replica.isTraditional && replica.target == SyncTarget::Server && Uploads(direction);
   if (needsSibling && parameters.replicaServerSibGen < 0) {
@@ -236,7 +240,7 @@ std::vector<SyncLayer> GetSyncLayers(const GraphicOrvane& service, const Replica
     const SyncLayer like{.serverGen = parameters.replicaServerGen, .direction = granted};
     layers = LayersOfReplica(service, replica, like, parameters.editsUploadIsGeodatabase);
   }
-  if (layers.empty()) Fail(LogAndRefuse(E_FAIL, kMethod, "No valid layers to process."));
+  if (layers.empty()) Fail(LogAndRefuse(E_FAIL, kGetSyncLayersForGPSyncReplica, "No valid layers to process."));
   return layers;
 }
 

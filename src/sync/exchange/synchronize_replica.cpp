@@ -22,7 +22,7 @@ namespace {
 using namespace replica_keys;
 
 constexpr char kHandler[] = "GraphicOrvane::HandleREST_SynchronizeReplicaOperation";
-constexpr char kMethod[] = "GraphicOrvane::SynchronizeReplica";
+constexpr char kSynchronizeReplica[] = "GraphicOrvane::SynchronizeReplica";
 constexpr int32_t kInputLogCode = 90015;
 constexpr char kUnreadable[] = "Parser error: Some parameters could not be recognized.%s.";
 
@@ -134,11 +134,11 @@ class SynchronizeRequest {
     if (!IsNonVersionedWithoutChangeTracking(m_service)) {
       m_options.rollbackOnFailure = m_service.info.supportsPerReplicaSync;
       LogStep(
-          kMethod,
+          kSynchronizeReplica,
           "Regardless of the user provided value, internally enforcing the service behavior of rollbackOnFailure = %s",
           BoolText(m_options.rollbackOnFailure));
     }
-    if (m_options.sendMovedOut) LogTrace(kMethod, "syncRowsMovedOutsideFilter flag is enabled.");
+    if (m_options.sendMovedOut) LogTrace(kSynchronizeReplica, "syncRowsMovedOutsideFilter flag is enabled.");
   }
 
   // A replica file sends its edits until it hears that they have arrived. A client with a store of its own would take
@@ -174,7 +174,7 @@ class SynchronizeRequest {
 
   // As far as the caller may download at all, and has named a generation to start from.
   void DownloadInstead() {
-    LogTrace(kMethod, "No edits provided; changing Sync direction to download.");
+    LogTrace(kSynchronizeReplica, "No edits provided; changing Sync direction to download.");
     if (!Allows(SyncDirection::Download) || !GetSyncPermissions(m_call).canSync) return;
     for (SyncLayer& layer : m_options.layers) {
       if (layer.serverGen > 0 && m_direction == SyncDirection::Upload) layer.direction = SyncDirection::Download;
@@ -191,7 +191,8 @@ class SynchronizeRequest {
     SendSyncWebhookEvents(m_service, upload);
     if (upload.dropped > 0) {
       LogWarning("FilterNotAllowedEdits", "Dropping data/ changes to honor Feature Service settings.");
-      LogDetail(kMethod, "%d uploaded edits of replica %s were dropped: their rows are gone or belong to others.",
+      LogDetail(kSynchronizeReplica,
+                "%d uploaded edits of replica %s were dropped: their rows are gone or belong to others.",
                 upload.dropped, m_replica.name);
     }
     String delta;
@@ -222,12 +223,12 @@ class SynchronizeRequest {
       if (!m_options.deltaPath.empty())
         more.details.emplace_back("Nothing was uploaded. The edits can be sent with syncDirection=upload.");
     }
-    LogError(kMethod, cause);
+    LogError(kSynchronizeReplica, cause);
     Fail(m_reporter.RefuseWithText(StatusOfEdit(failure, 500), text, more));
   }
 
   [[noreturn]] void ReportRollback(const String& file, const String& cause) const {
-    LogError(kMethod, "Failed to synchronize.");
+    LogError(kSynchronizeReplica, "Failed to synchronize.");
     DeltaReader delta;
     Logged([&] { delta.Open(file); }, "GraphicOrvaneUtil::GetErrorResultsForSync",
            "Failed to initialize delta data changes init object with (%s).", file);
