@@ -266,6 +266,18 @@ TEST(PlainSqlFile, WithoutOptionalTablesIsServedAndEdited) {
               ElementsAre("none|LINESTRING(0 0, 1 1)", "corrupt|LINESTRING(1 0, 0 1)", "|LINESTRING(1 0, 0 1)"));
 }
 
+// Clients that know of no reference draw in degrees.
+TEST(PlainSqlFile, TheFirstHouseOfALayerWithoutAReferenceKeepsItsCorners) {
+  const auto data = TestGeodatabase::Foreign(ForeignFeatures("houses", "POLYGON", "name TEXT", 0));
+  const RunningProgram program({UnopenedCopy(data, "houses.gpkg")});
+  HttpClient client = program.Service("houses");
+  const String house =
+      "[[[8.5,47.3],[8.5001,47.3],[8.5001,47.30004],[8.50004,47.30004],[8.50004,47.3001],[8.5,47.3001],[8.5,47.3]]]";
+  client.Post("/layers/0/addFeatures",
+              {{"features", Format(R"([{"geometry": {"type": "Polygon", "coordinates": %s}}])", house)}});
+  EXPECT_EQ(client.Get("/layers/0/query", {{"where", "1=1"}}).At("features/0/geometry/coordinates"), house);
+}
+
 TEST_F(ForeignFile, AMapOverItOffersNoEditsWhenItIsReadOnly) {
   ASSERT_EQ(program.Stop(), 0);
   std::filesystem::permissions(file, std::filesystem::perms::owner_read);

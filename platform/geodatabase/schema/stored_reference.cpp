@@ -53,11 +53,13 @@ ComPtr<ISpatialReference> ReadSrs(SqliteConnection& connection, int32_t srsId) {
   return UnreadableReference(String(row.Text(3)), reason);
 }
 
-// Whether all of its numbers could be longitudes and latitudes.
+// Whether all of its numbers could be longitudes and latitudes. In an empty layer, which has no extent, the first will
+// be: clients that know of no reference draw in degrees.
 bool LiesOnGlobe(SqliteConnection& connection, const String& table) {
   return QueryNumber(connection,
                      "SELECT 1 FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE AND "
-                     "min_x >= -360 AND max_x <= 360 AND min_y >= -90 AND max_y <= 90",
+                     "coalesce(min_x, 0) >= -360 AND coalesce(max_x, 0) <= 360 AND coalesce(min_y, 0) >= -90 AND "
+                     "coalesce(max_y, 0) <= 90",
                      table) != 0;
 }
 
