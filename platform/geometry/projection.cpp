@@ -1,5 +1,6 @@
 #include "geometry/projection.h"
 
+#include <algorithm>
 #include <cmath>
 #include <tuple>
 
@@ -10,6 +11,7 @@
 #include "geometry/detail/seam.h"
 #include "geometry/detail/structure.h"
 #include "geometry/detail/transformation.h"
+#include "geometry/detail/world_map.h"
 #include "geometry/unreadable_reference.h"
 
 namespace kelvo {
@@ -28,10 +30,17 @@ using geo::Pj;
 using geo::ProjContext;
 
 constexpr int kBoxSamples = 32;
+// Most layers are in a datum of their own and are read in this one.
+constexpr char kWebDatum[] = "World Geodetic System 1984";
 
 // PROJ's operations of one route, one after the other.
 class Chain {
  public:
+  struct Ends {
+    geo::WorldSpan source, target;
+    ComPtr<ISpatialReference> sourceDegrees, targetDegrees;
+  };
+
   bool Build(const ProjectionRoute& route) {
     m_heights = route.from->hasHeights && route.to->hasHeights;
     Pj at = route.from->Open(m_heights);
@@ -54,23 +63,24 @@ class Chain {
     return m_heightChain->Build({route.from, route.to, {}});
   }
 
+  // What comes by this way has left by the other one, and goes where it was. PROJ alone would put it some millimetres
+  // beside: it drops the heights between two ellipsoids.
+  void LeadBackFrom(std::shared_ptr<const Chain> forth, double tolerance) {
+    m_forth = std::move(forth);
+    m_tolerance = tolerance;
+  }
+
   // False when the place has none in the target. `z` may be null.
   bool Move(double* x, double* y, double* z) const {
-    const bool withHeight = m_heights && z && !std::isnan(*z);
-    const double fromX = *x, fromY = *y;
-    PJ_COORD place = {{*x, *y, withHeight && !m_heightChain ? *z : 0, HUGE_VAL}};
-    if (withHeight && m_heightChain && !m_heightChain->Move(x, y, z)) return false;
-    for (const Link& link : m_links) place = proj_trans(link.operation.get(), link.direction, place);
-    *x = place.v[0];
-    *y = place.v[1];
-    if (withHeight && !m_heightChain) *z = place.v[2];
-    return std::isfinite(*x) && std::isfinite(*y) && (!IsFar(fromX) || ComesBack(*x, *y, fromX, fromY));
+    if (!MoveAlone(x, y, z)) return false;
+    if (m_forth) GoWhereItWas(z ? *z : kNoOrdinate, x, y);
+    return true;
   }
 
   // Where the maps of the two references end.
-  const std::pair<geo::WorldSpan, geo::WorldSpan>& Worlds(ISpatialReference* from, ISpatialReference* to) const {
-    if (!m_worlds) m_worlds.emplace(geo::WorldSpanOf(from), geo::WorldSpanOf(to));
-    return *m_worlds;
+  const Ends& EndsOf(ISpatialReference* from, ISpatialReference* to) const {
+    if (m_ends) return *m_ends;
+    return m_ends.emplace(geo::WorldSpanOf(from), geo::WorldSpanOf(to), geo::DegreesOfMap(from), geo::DegreesOfMap(to));
   }
 
   bool MoveBack(double* x, double* y) const {
@@ -88,6 +98,35 @@ class Chain {
     Pj operation;
     PJ_DIRECTION direction;
   };
+
+  bool MoveAlone(double* x, double* y, double* z) const {
+    const bool withHeight = m_heights && z && !std::isnan(*z);
+    const double fromX = *x, fromY = *y;
+    PJ_COORD place = {{*x, *y, withHeight && !m_heightChain ? *z : 0, HUGE_VAL}};
+    if (withHeight && m_heightChain && !m_heightChain->Move(x, y, z)) return false;
+    for (const Link& link : m_links) place = proj_trans(link.operation.get(), link.direction, place);
+    *x = place.v[0];
+    *y = place.v[1];
+    if (withHeight && !m_heightChain) *z = place.v[2];
+    return std::isfinite(*x) && std::isfinite(*y) && (!IsFar(fromX) || ComesBack(*x, *y, fromX, fromY));
+  }
+
+  // Sent forth and back once more, a place moves by as much as it has moved already. Where PROJ takes another
+  // transformation on the way back, that is some metres and not quite the same. More is the end of a map.
+  void GoWhereItWas(double z, double* x, double* y) const {
+    constexpr int kMostRounds = 4;
+    const double arrivedX = *x, arrivedY = *y;
+    for (int round = 0; round < kMostRounds; ++round) {
+      double againX = *x, againY = *y, againZ = z;
+      if (!m_forth->MoveAlone(&againX, &againY, &againZ) || !MoveAlone(&againX, &againY, &againZ)) return;
+      const double moved = std::hypot(arrivedX - againX, arrivedY - againY);
+      // Even the least step could lead over a pole.
+      if (moved < m_tolerance / 1000 || moved > 1e6 * m_tolerance) return;
+      *x += arrivedX - againX;
+      *y += arrivedY - againY;
+      if (moved < 10 * m_tolerance) return;
+    }
+  }
 
   // A quarter of the earth away from its meridian, a transverse Mercator has no place to show, but PROJ gives some.
   void FindMeridian(const ProjectionRoute& route) {
@@ -115,22 +154,47 @@ class Chain {
   std::vector<Link> m_links;
   bool m_heights = false;
   std::unique_ptr<Chain> m_heightChain;
+  std::shared_ptr<const Chain> m_forth;
+  double m_tolerance = 0;
   // Of a target in transverse Mercator, in the units of a source that goes round the earth.
   double m_meridian = 0, m_turn = 0;
-  mutable std::optional<std::pair<geo::WorldSpan, geo::WorldSpan>> m_worlds;
+  mutable std::optional<Ends> m_ends;
 };
 
-const Chain& FindChain(const ProjectionRoute& route) {
-  struct Chains : geo::BoundedCache<ProjectionRoute::Key, Chain> {
+// Of the two ways between two references one is PROJ's own, and this one is made its exact inverse.
+bool LeadsBack(const ProjectionRoute& route) {
+  const geo::CoordinateSystem &from = *route.from, &to = *route.to;
+  // Within a datum PROJ is exact, but for equal-area maps.
+  const auto isEqualArea = [](const geo::CoordinateSystem& system) {
+    return system.definition.find("Equal ") != String::npos;
+  };
+  if (from.datum == to.datum && !isEqualArea(from) && !isEqualArea(to)) return false;
+  const auto rank = [&](const geo::CoordinateSystem& system) {
+    return std::tuple(system.datum == kWebDatum, std::string_view(system.datum), !isEqualArea(system),
+                      std::string_view(system.definition));
+  };
+  return rank(from) > rank(to);
+}
+
+ProjectionRoute OppositeOf(const ProjectionRoute& route) {
+  auto [from, to, steps] = route.key;
+  std::ranges::reverse(steps);
+  for (geo::DatumStep& step : steps) step.forward = !step.forward;
+  return {route.to, route.from, {to, from, std::move(steps)}};
+}
+
+std::shared_ptr<const Chain> FindChain(const ProjectionRoute& route) {
+  struct Chains : geo::BoundedCache<ProjectionRoute::Key, std::shared_ptr<const Chain>> {
     Chains() : BoundedCache(32) { ProjContext(); }
   };
   thread_local Chains chains;
-  if (const Chain* known = chains.Find(route.key)) return *known;
-  Chain built;
-  if (!built.Build(route)) {
+  if (const std::shared_ptr<const Chain>* known = chains.Find(route.key)) return *known;
+  const auto built = std::make_shared<Chain>();
+  if (!built->Build(route)) {
     Fail(E_INVALIDARG, Format("There is no way from '%s' to '%s'.", route.from->name, route.to->name));
   }
-  return *chains.Put(route.key, std::move(built));
+  if (LeadsBack(route)) built->LeadBackFrom(FindChain(OppositeOf(route)), route.to->DefaultTolerances().xy);
+  return *chains.Put(route.key, built);
 }
 
 bool MoveVertices(const Chain& chain, Shape* shape) {
@@ -208,9 +272,45 @@ void PutReference(ISpatialReference* reference, Shape* shape) {
   if (shape->reference.Get() != reference) shape->reference = reference;
 }
 
+// Rounding puts what lies on its side beside the map: by little, but near a pole by many degrees.
+bool MoveFromMap(const Chain& chain, Shape* shape) {
+  for (size_t i = 0; i < shape->VertexCount(); ++i) {
+    const Vertex onMap = shape->VertexAt(i);
+    Vertex place = onMap;
+    for (double inward = 1e-12; !chain.Move(&place.x, &place.y, &place.z); inward *= 10) {
+      if (inward > 1e-4) return false;
+      place = onMap;
+      place.x *= 1 - inward;
+      place.y *= 1 - inward / 1e3;
+    }
+    shape->PutVertex(i, place);
+  }
+  return true;
+}
+
+// To or from a map with bent sides, by the degrees in which shapes are cut for it.
+bool MoveByDegrees(const Chain& chain, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
+  const Chain::Ends& ends = chain.EndsOf(from, to);
+  PutReference(from, shape);
+  if (ends.targetDegrees && ends.targetDegrees->IsEqual(from)) {
+    geo::KeepOnSides(shape);
+    return MoveShape(chain, to, shape);
+  }
+  if (!ends.targetDegrees && ends.sourceDegrees->IsEqual(to)) {
+    if (!(shape->HasArcs() ? MoveShape(chain, to, shape) : MoveFromMap(chain, shape))) return false;
+    PutReference(to, shape);
+    geo::PutOnSides(shape);
+    return true;
+  }
+  const ComPtr<ISpatialReference> degrees = ends.targetDegrees ? WithTransformationsOf(to, ends.targetDegrees)
+                                                               : WithTransformationsOf(from, ends.sourceDegrees);
+  return Project(shape, degrees) && Project(shape, to);
+}
+
 // A map that ends at 180 degrees shows a shape across that line in parts, others whole.
 bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
-  const auto& [source, target] = chain.Worlds(from, to);
+  const auto& [source, target, sourceDegrees, targetDegrees] = chain.EndsOf(from, to);
+  if (sourceDegrees || targetDegrees) return MoveByDegrees(chain, from, to, shape);
   const bool mayTear = target.Width() > 0;
   const bool mayJoin = !shape->HasArcs() && geo::LiesOnBothEnds(*shape, source);
   if (!mayTear && !mayJoin) return MoveShape(chain, to, shape);
@@ -223,6 +323,10 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
   stored.ordinates = shape->ordinates;
   stored.parts = shape->parts;
   stored.arcs = shape->arcs;
+  if (mayJoin) {
+    PutReference(from, shape);
+    geo::PutOnEnds(shape);
+  }
   if (!MoveShape(chain, to, shape)) return false;
   PutReference(to, shape);
   const geo::Mover move = [&](Vertex* place) { return chain.Move(&place->x, &place->y, &place->z); };
@@ -230,7 +334,7 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
     if (mayTear) geo::CutAtSeam(stored, move, shape);
     Vertex west{source.west, stored.VertexAt(0).y}, east{source.east, west.y};
     const bool isOnePlace = mayJoin && move(&west) && move(&east) && geo::Separation(west, east) <= TolerancesOf(to).xy;
-    if (isOnePlace) geo::JoinAtSeam(stored, source, shape);
+    if (isOnePlace) geo::JoinAtSeam(stored, source, move, shape);
   } catch (const HResultError& failure) {
     // A stored shape that GEOS cannot work with must not end the query: it goes by its vertices.
     if (failure.code == E_ABORT) throw;
@@ -241,7 +345,8 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
 bool Follow(const ProjectionRoute* route, ISpatialReference* from, ISpatialReference* to, Shape* shape) {
   bool placed = true;
   if (route && !shape->IsEmpty()) {
-    const Chain& chain = FindChain(*route);
+    const std::shared_ptr<const Chain> found = FindChain(*route);
+    const Chain& chain = *found;
     if (shape->type == GeometryType::Envelope) {
       *shape = EnvelopeShape(MoveBox(chain, *route->to, geo::PlainBounds(*shape)));
       placed = !shape->IsEmpty();

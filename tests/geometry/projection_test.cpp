@@ -46,6 +46,29 @@ TEST(Projection, TakesTheWayThatIsKnownForTheCodes) {
   }
 }
 
+TEST(Projection, WhatLeavesAReferenceComesBackWhereItWas) {
+  // In Slovakia and on Fiji PROJ takes different transformations for the two ways.
+  const std::tuple<int32_t, double, double> cases[] = {
+      {2056, 7.4, 46.9},   {21781, 9.5, 46.8},   {5514, 14.4, 50.1},   {5514, 20.5, 48.9},  {2100, 23.7, 38},
+      {23030, -3.7, 40.4}, {20350, 116, -32},    {30169, 139.7, 35.7}, {5174, 127, 37.5},   {27700, -1, 52},
+      {25832, 9, 50},      {3460, 178.4, -18.1}, {4267, -100, 40},     {31256, 16.4, 48.2},
+  };
+  for (const auto& [code, east, north] : cases) {
+    const Vertex onGlobe = Projected({east, north}, Reference(kWgs84), Reference(3857));
+    const Vertex ownPlace = Projected({east, north}, Reference(kWgs84), Reference(code));
+    for (const auto& [place, from, to] :
+         {std::tuple(ownPlace, code, 3857), {ownPlace, code, 4326}, {onGlobe, 3857, code}}) {
+      SCOPED_TRACE(Format("%d by %d", from, to));
+      Vertex back = place;
+      for (int time = 0; time < 20; ++time) {
+        back = Projected(Projected(back, Reference(from), Reference(to)), Reference(to), Reference(from));
+      }
+      const double tolerance = Reference(from)->Tolerance().xy;
+      EXPECT_LT(std::hypot(back.x - place.x, back.y - place.y), tolerance / 10);
+    }
+  }
+}
+
 TEST(Projection, HeightsChangeOnlyWhenBothSidesHaveThem) {
   EXPECT_NEAR(Projected({9, 50, 100}, Reference(4326, 5773), Reference(4979)).z, 148, 1);
   EXPECT_EQ(Projected({9, 50, 100}, Reference(4326, 5773), Reference(3857)).z, 100);

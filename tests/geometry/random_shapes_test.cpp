@@ -211,6 +211,16 @@ TEST(RandomShapes, ADistanceReachesAsFarRoundEveryShape) {
   }
 }
 
+// A clockwise triangle between the middle and one side of the ring.
+void AddLake(const Vertex& middle, size_t side, Shape* island) {
+  const Vertex first = island->VertexAt(side), second = island->VertexAt(side + 1);
+  island->StartPart(PartKind::hole);
+  for (const auto& [a, b] : {std::pair(0.2, 0.2), {0.2, 0.5}, {0.5, 0.2}, {0.2, 0.2}}) {
+    island->AddVertex({middle.x + a * (first.x - middle.x) + b * (second.x - middle.x),
+                       middle.y + a * (first.y - middle.y) + b * (second.y - middle.y), 7});
+  }
+}
+
 // On the meridian of 180 degrees, in Fiji's own grid.
 Shape Island(std::mt19937& random, GeometryType type) {
   std::uniform_real_distribution<double> away(20, 30e3);
@@ -223,7 +233,10 @@ Shape Island(std::mt19937& random, GeometryType type) {
       const double angle = 2 * pi * i / corners, radius = away(random);
       island.AddVertex({middle.x + radius * std::cos(angle), middle.y + radius * std::sin(angle), 1.0 * i});
     }
-    if (type == GeometryType::Polygon) island.AddVertex(island.VertexAt(island.PartBegin(part)));
+    if (type != GeometryType::Polygon) continue;
+    const size_t begin = island.PartBegin(island.PartCount() - 1);
+    island.AddVertex(island.VertexAt(begin));
+    AddLake(middle, begin + std::uniform_int_distribution(0, corners - 1)(random), &island);
   }
   return island;
 }
@@ -278,13 +291,18 @@ TEST(RandomShapes, LandRoundAPoleReachesIt) {
   std::mt19937 random(Seed(3));
   for (int round = 0; round < 20; ++round) {
     const Shape land = Arctic(random, round % 2 == 0);
-    const Shape served = In(kWgs84, land);
-    EXPECT_EQ(GEOSisValid_r(geo::Geos(), geo::ToGeos(served).get()), 1) << TextOf(land);
-    EXPECT_EQ(served.Bounds().yMax == 90, round % 2 == 1) << TextOf(served);
-    EXPECT_EQ(served.Bounds().Width(), 360);
-    const Shape back = In(3413, ShapeOf(TextOf(served), kWgs84));
-    EXPECT_EQ(back.PartCount(), land.PartCount()) << TextOf(served);
-    EXPECT_LT(Deviation(back, land), 0.001) << TextOf(served) << TextOf(back);
+    const Envelope inDegrees = In(kWgs84, land).Bounds();
+    EXPECT_EQ(inDegrees.yMax == 90, round % 2 == 1) << TextOf(land);
+    EXPECT_EQ(inDegrees.Width(), 360);
+    // Maps whose poles are far away, lines and points.
+    for (const int32_t code : {kWgs84, 3857, 8857, 8859, 54009}) {
+      SCOPED_TRACE(code);
+      const Shape served = In(code, land);
+      EXPECT_EQ(GEOSisValid_r(geo::Geos(), geo::ToGeos(served).get()), 1) << TextOf(land);
+      const Shape back = In(3413, ShapeOf(TextOf(served), code));
+      EXPECT_EQ(back.PartCount(), land.PartCount()) << TextOf(served);
+      EXPECT_LT(Deviation(back, land), 0.001) << TextOf(served) << TextOf(back);
+    }
   }
 }
 

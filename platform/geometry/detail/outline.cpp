@@ -23,27 +23,19 @@ constexpr int kMostHalvings = 22;
 constexpr size_t kMostAddedVertices = 200'000;
 constexpr double kMostTurns = 8;
 
-// Nearly all references of surveys. To measure them would be the dearest part of a thread's first small query.
-bool IsKnownNotToRepeat(std::string_view definition) {
-  constexpr std::string_view kMethods[] = {"Transverse Mercator",   "Lambert Conic",    "Polar Stereographic", "Albers",
-                                           "Oblique Stereographic", "Lambert Azimuthal"};
-  return std::ranges::any_of(kMethods, [&](std::string_view method) {
-    return definition.find("METHOD[\"" + String(method)) != definition.npos;
-  });
-}
-
 WorldSpan MeasureCylinder(ISpatialReference* reference) {
-  if (IsKnownNotToRepeat(SystemOf(reference)->definition)) return {};
+  if (IsRegional(reference)) return {};
   std::shared_ptr<const Projector> projector;
   try {
     projector = Projector::Create(FindReference(kWgs84), reference);
   } catch (const HResultError&) {
     return {};
   }
-  const auto easting = [move = MoverOf(*projector)](double longitude, double latitude) {
+  const auto project = [move = MoverOf(*projector)](double longitude, double latitude) {
     Vertex place{longitude, latitude};
-    return move(&place) ? place.x : kNoOrdinate;
+    return move(&place) ? place : Vertex{kNoOrdinate, kNoOrdinate};
   };
+  const auto easting = [&](double longitude, double latitude) { return project(longitude, latitude).x; };
   for (const double longitude : {-110, 10, 130}) {
     if (!(std::abs(easting(longitude, 0) - easting(longitude, 60)) < kTearMetres * UnitsOfMetre(reference))) return {};
   }
@@ -51,7 +43,7 @@ WorldSpan MeasureCylinder(ISpatialReference* reference) {
   const double start = easting(1, 0);
   double before = 1, behind = 361;
   for (int i = 0; i < 50; ++i) (easting((before + behind) / 2, 0) >= start ? before : behind) = (before + behind) / 2;
-  return {easting(behind, 0), easting(before, 0)};
+  return {easting(behind, 0), easting(before, 0), project(0, -90).y, project(0, 90).y};
 }
 
 class EdgeFollower {
@@ -153,17 +145,25 @@ bool CarryUnwrapped(const Shape& shape, const Mover& move, ISpatialReference* to
   return true;
 }
 
-// The latitude of the north pole; NaN in a projection.
-double PoleOf(ISpatialReference* reference, const WorldSpan& world) {
-  return reference->Kind() == ReferenceKind::Geographic ? world.east / 2 : kNoOrdinate;
-}
-
 }  // namespace
+
+// To measure them would be the dearest part of a thread's first small query.
+bool IsRegional(ISpatialReference* reference) {
+  constexpr std::string_view kMethods[] = {"Transverse Mercator",   "Lambert Conic",    "Polar Stereographic", "Albers",
+                                           "Oblique Stereographic", "Lambert Azimuthal"};
+  const String& definition = SystemOf(reference)->definition;
+  return std::ranges::any_of(kMethods, [&](std::string_view method) {
+    return definition.find("METHOD[\"" + String(method)) != definition.npos;
+  });
+}
 
 WorldSpan WorldSpanOf(ISpatialReference* reference) {
   if (!IsUsable(reference)) return {};
   const CoordinateSystem& system = *SystemOf(reference);
-  if (system.kind == ReferenceKind::Geographic) return {-180 / system.degreesOfUnit, 180 / system.degreesOfUnit};
+  if (system.kind == ReferenceKind::Geographic) {
+    const double halfTurn = 180 / system.degreesOfUnit;
+    return {-halfTurn, halfTurn, -halfTurn / 2, halfTurn / 2};
+  }
   thread_local BoundedCache<uint64_t, WorldSpan> known(64);
   const WorldSpan* span = known.Find(system.serial);
   return span ? *span : *known.Put(system.serial, MeasureCylinder(reference));
@@ -244,12 +244,15 @@ void WrapAroundWorld(Shape* shape) {
 void PutOnEnds(Shape* shape) {
   const WorldSpan world = WorldSpanOf(shape->reference);
   if (!(world.Width() > 0)) return;
-  const double grid = TolerancesOf(shape->reference).xyResolution, pole = PoleOf(shape->reference, world);
+  // One overlay after the other may have rounded them, each by half a square.
+  const double reach = 2 * TolerancesOf(shape->reference).xyResolution;
   for (size_t i = 0; i < shape->VertexCount(); ++i) {
     Vertex vertex = shape->VertexAt(i);
-    if (std::abs(std::abs(vertex.y) - pole) <= grid) vertex.y = std::copysign(pole, vertex.y);
+    for (const double pole : {world.south, world.north}) {
+      if (std::abs(vertex.y - pole) <= reach) vertex.y = pole;
+    }
     for (const double end : {world.west, world.east}) {
-      if (std::abs(vertex.x - end) <= grid) vertex.x = end;
+      if (std::abs(vertex.x - end) <= reach) vertex.x = end;
     }
     shape->PutVertex(i, vertex);
   }
@@ -264,10 +267,11 @@ void RepeatAroundWorld(Shape* shape) {
   if (box.xMin > world.west + tolerance && box.xMax < world.east - tolerance) return;
   const bool isRound = box.Width() >= width - tolerance;
   // A pole is no corner of what runs round it.
-  const double pole = PoleOf(shape->reference, world);
+  const double beyond = (world.north - world.south) / 2;
   for (size_t i = 0; isRound && i < shape->VertexCount(); ++i) {
     Vertex vertex = shape->VertexAt(i);
-    if (std::abs(vertex.y) >= pole - tolerance) vertex.y = std::copysign(2 * pole, vertex.y);
+    if (vertex.y >= world.north - tolerance) vertex.y = world.north + beyond;
+    if (vertex.y <= world.south + tolerance) vertex.y = world.south - beyond;
     shape->PutVertex(i, vertex);
   }
   if (isBox && isRound) {

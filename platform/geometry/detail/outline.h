@@ -12,10 +12,14 @@ namespace kelvo::geo {
 // projections do. Without width for all others.
 struct WorldSpan {
   double west = 0, east = 0;
+  // The poles; Mercator has them far beyond what a map shows.
+  double south = 0, north = 0;
 
   double Width() const { return east - west; }
 };
 WorldSpan WorldSpanOf(ISpatialReference* reference);
+// Whether it is of a kind that surveys use for a part of the world.
+bool IsRegional(ISpatialReference* reference);
 
 // How many units of the reference a metre is, at the equator for angles.
 double UnitsOfMetre(ISpatialReference* reference);

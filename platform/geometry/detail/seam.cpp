@@ -22,9 +22,12 @@ class SeamFollower {
   // With a vertex on each end of the map that an edge crosses.
   Shape Follow(const Shape& source, const Shape& moved) const {
     Shape followed = moved.EmptyCopy();
+    double middleOfOuterRing = 0;
     for (size_t part = 0; part < source.PartCount(); ++part) {
-      followed.StartPart(source.parts[part].kind);
+      const PartKind kind = source.parts[part].kind;
+      followed.StartPart(kind);
       Vertex last = moved.VertexAt(moved.PartBegin(part));
+      if (kind == PartKind::hole) last.x = Unwound(last.x, middleOfOuterRing);
       followed.AddVertex(last);
       for (size_t i = moved.PartBegin(part) + 1; i < moved.parts[part].end; ++i) {
         const Segment edge{source.VertexAt(i - 1), source.VertexAt(i)};
@@ -32,6 +35,9 @@ class SeamFollower {
         end.x = Along(edge, last.x, 1);
         AddCrossing(edge, last.x, end.x, &followed);
         followed.AddVertex(last = end);
+      }
+      if (kind == PartKind::outerRing && PolygonEnd(source, part) > part + 1) {
+        middleOfOuterRing = PlainBounds(followed.PartAt(part)).Center().x;
       }
     }
     return followed;
@@ -120,21 +126,46 @@ bool IsTorn(const Shape& shape, double width) {
   return false;
 }
 
-// A ring round a pole does not close on a map of longitudes: what it encloses reaches to the pole. False for other
-// maps.
+// A ring round a pole that begins and ends where it comes nearest to the pole on an end of the map: from there a
+// straight way leads to the pole.
+Shape BegunAtEnd(const Shape& ring, const WorldSpan& world, double pole) {
+  const size_t count = ring.VertexCount() - 1;
+  const double turn = ring.VertexAt(count).x - ring.VertexAt(0).x;
+  size_t start = count;
+  for (size_t i = 0; i < count; ++i) {
+    const Vertex vertex = ring.VertexAt(i);
+    const bool isOnEnd = std::abs(std::remainder(vertex.x - world.west, world.Width())) <= kNearEnd * world.Width();
+    if (isOnEnd && (start == count || std::abs(pole - vertex.y) < std::abs(pole - ring.VertexAt(start).y))) start = i;
+  }
+  if (start == count) return ring;
+  Shape begun = ring.EmptyCopy();
+  begun.StartPart(ring.parts[0].kind);
+  for (size_t i = start; i <= start + count; ++i) {
+    Vertex vertex = ring.VertexAt(i % count);
+    if (i >= count) vertex.x += turn;
+    begun.AddVertex(vertex);
+  }
+  begun.Move((turn > 0 ? world.west : world.east) - begun.VertexAt(0).x, 0);
+  return begun;
+}
+
+// A ring round a pole does not close on such a map: what it encloses reaches to the pole. False where the map has none.
 bool CloseRoundPoles(const Shape& source, const WorldSpan& world, Shape* polygon) {
-  const bool hasPoles = polygon->reference->Kind() == ReferenceKind::Geographic;
   Shape closed = polygon->EmptyCopy();
   for (size_t part = 0; part < polygon->PartCount(); ++part) {
-    Vertex first = polygon->VertexAt(polygon->PartBegin(part)), last = polygon->VertexAt(polygon->parts[part].end - 1);
-    CopyPart(*polygon, part, polygon->parts[part].kind, &closed);
-    if (SamePlace(first, last)) continue;
-    if (!hasPoles) return false;
-    const double pole = std::copysign(world.east / 2, (last.x - first.x) * SignedArea(source, part));
-    for (const Vertex& vertex :
-         {Vertex{last.x, pole, last.z, last.m}, Vertex{first.x, pole, first.z, first.m}, first}) {
-      closed.AddVertex(vertex);
+    Shape ring = polygon->PartAt(part);
+    const double turn = ring.VertexAt(ring.VertexCount() - 1).x - ring.VertexAt(0).x;
+    if (turn != 0) {
+      const double pole = turn * SignedArea(source, part) > 0 ? world.north : world.south;
+      if (!std::isfinite(pole)) return false;
+      ring = BegunAtEnd(ring, world, pole);
+      const Vertex first = ring.VertexAt(0), last = ring.VertexAt(ring.VertexCount() - 1);
+      for (const Vertex& vertex :
+           {Vertex{last.x, pole, last.z, last.m}, Vertex{first.x, pole, first.z, first.m}, first}) {
+        ring.AddVertex(vertex);
+      }
     }
+    CopyPart(ring, 0, polygon->parts[part].kind, &closed);
   }
   *polygon = std::move(closed);
   return true;
@@ -224,22 +255,23 @@ bool LiesOnBothEnds(const Shape& shape, const WorldSpan& world) {
   return std::abs(box.xMin - world.west) <= reach && std::abs(box.xMax - world.east) <= reach;
 }
 
-void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved) {
+void JoinAtSeam(const Shape& source, const WorldSpan& world, const Mover& move, Shape* moved) {
   // A cut lies within the tolerance of its edge, and the grid of the overlay moves both.
   const double reach = TolerancesOf(moved->reference).xy;
   std::vector<Vertex> seam;
   for (size_t i = 0; i < source.VertexCount(); ++i) {
-    const double x = source.VertexAt(i).x;
-    if (std::min(std::abs(x - world.west), std::abs(x - world.east)) > kNearEnd * world.Width()) continue;
-    Vertex place = moved->VertexAt(i);
-    if (const Vertex* known = FindOn(seam, place, reach)) {
-      // On different squares of the overlay's grid the two would stay apart.
-      place.x = known->x;
-      place.y = known->y;
-      moved->PutVertex(i, place);
-    } else {
-      seam.push_back(place);
-    }
+    Vertex place = source.VertexAt(i);
+    if (std::min(std::abs(place.x - world.west), std::abs(place.x - world.east)) > kNearEnd * world.Width()) continue;
+    if (move(&place) && !FindOn(seam, place, reach)) seam.push_back(place);
+  }
+  for (size_t i = 0; i < moved->VertexCount(); ++i) {
+    Vertex vertex = moved->VertexAt(i);
+    const Vertex* known = FindOn(seam, vertex, reach);
+    if (!known) continue;
+    // On different squares of the overlay's grid two that meet would stay apart.
+    vertex.x = known->x;
+    vertex.y = known->y;
+    moved->PutVertex(i, vertex);
   }
   if (moved->type == GeometryType::Polyline) {
     *moved = JoinedLine(*moved, seam, reach);
@@ -251,6 +283,7 @@ void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved) {
     // One that meets itself, as the land round a pole does, is mended.
     if (polygons.size() == 1) Simplify(moved);
     if (polygons.size() > 1) *moved = Union(polygons);
+    PutOnEnds(moved);
   }
   if (!moved->HasArcs()) DropCrossings(seam, reach, moved);
 }

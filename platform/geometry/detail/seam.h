@@ -13,6 +13,6 @@ bool CutAtSeam(const Shape& source, const Mover& move, Shape* moved);
 bool LiesOnBothEnds(const Shape& shape, const WorldSpan& world);
 // The parts of `moved` that met at the seam of the source become one again, without the vertices that the cut had
 // added.
-void JoinAtSeam(const Shape& source, const WorldSpan& world, Shape* moved);
+void JoinAtSeam(const Shape& source, const WorldSpan& world, const Mover& move, Shape* moved);
 
 }  // namespace kelvo::geo
