@@ -83,6 +83,9 @@ class IWorkspace : public ClassObject<IWorkspace, IUnitOfWork> {
   bool HasCatalogue() noexcept;
   // Reads a changed catalogue; rows are always the newest committed. E_DATABASE once the file is gone or replaced.
   void Refresh();
+  // Another one for each structure of the file. Empty when this workspace knows an older one, and while edits of other
+  // programs wait to be followed: until then the last edit of their tables says nothing of them.
+  String GetStructureMark();
 
   // Inside a unit of work the moment that its rows carry. Outside of it every edit up to it is committed and every
   // later one gets a greater moment.

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/deadline.h"
+#include "com/date.h"
 #include "com/guid.h"
 #include "host/deployment.h"
 
@@ -55,6 +56,7 @@ struct ServiceDefinition {
   String map;   // A map definition, a GeoPackage or a geodatabase folder.
   // The map definition as it was when the service started, for instances and jobs that begin later.
   String mapDocument;
+  Moment startedAt = 0;  // 0 outside of a container.
   String owner;
   bool isPublic = true;  // Else anonymous callers are refused.
   int32_t workers = 0;   // 0: as many as the host says.

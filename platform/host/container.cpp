@@ -4,6 +4,7 @@
 #include "host/configuration_factories.h"
 #include "host/running_service.h"
 #include "host/service_library.h"
+#include "host/state/databases.h"
 #include "host/state/housekeeper.h"
 #include "host/state/job_queue.h"
 
@@ -56,6 +57,7 @@ Container::~Container() {
 
 void Container::AddService(const ServiceDefinition& given) {
   ServiceDefinition definition = CompleteDefinition(m_configuration, given);
+  definition.startedAt = PresentMoment();
   const String name = definition.name;
   std::lock_guard changing(m_changing);
   if (Find(name)) Fail(E_INVALIDARG, Format("The service name '%s' is already in use.", name));

@@ -20,10 +20,11 @@ constexpr char kHttpDate[] = "%a, %d %b %Y %H:%M:%S GMT";
 
 SqliteConnection& OpenCache() { return OpenCacheDatabase(CacheDatabaseFile(CurrentHost())); }
 
-// Two programs may share a state folder and publish different maps under one name.
+// Two programs may share a state folder and publish different maps under one name. A restart may have brought another
+// map too, and so other answers from the same rows.
 String StoredRequest(const CacheKey& key) {
   const ServiceDefinition* service = RequestScope::Service();
-  return service ? key.request + service->map : key.request;
+  return service ? Format("%s %d %s", key.request, service->startedAt, service->map) : key.request;
 }
 
 std::map<String, Variant> SortedMembers(IJSONObject* object) {
@@ -48,6 +49,9 @@ void WriteSorted(const JSONName& name, const Variant& value, JSONWriter& writer)
 
 // The user, or the present date and time.
 bool NamesTheCircumstances(std::string_view text) { return ToLower(text).find("current_") != String::npos; }
+
+// An edit has its time before it is saved, and so long an answer may lack it.
+constexpr Moment kLongestSaving = 10'000;
 
 // An HTTP date has whole seconds: this is the first one that an edit cannot lie behind.
 Moment SecondAfter(Moment edited) { return (edited / 1000 + 1) * 1000; }
@@ -97,7 +101,7 @@ std::optional<CachedAnswer> Get(const CacheKey& key, Moment edited) {
     row = SqliteStatement(
         database,
         "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? "
-        "AND layer = ? AND extension = ? AND request = ? AND edited >= ? AND stored + seconds * 1000 > ?");
+        "AND layer = ? AND extension = ? AND request = ? AND edited = ? AND stored + seconds * 1000 > ?");
   }
   row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment());
   std::optional<CachedAnswer> answer;
@@ -126,7 +130,7 @@ bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, 
 }
 
 void AddLastModified(Moment edited, IJSONObject* properties) {
-  if (!properties || edited <= 0 || SecondAfter(edited) > PresentMoment()) return;
+  if (!properties || edited <= 0 || SecondAfter(edited) + kLongestSaving > PresentMoment()) return;
   const std::time_t seconds = SecondAfter(edited) / 1000;
   std::tm fields{};
   char text[40];

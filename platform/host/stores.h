@@ -47,7 +47,7 @@ struct CacheKey {
   String service;
   String extension;
   int32_t layer = -1;
-  String request;
+  String request;  // With all that may change the answer beside an edit.
 };
 
 struct CachedAnswer {
@@ -56,8 +56,7 @@ struct CachedAnswer {
   String tag;
 };
 
-// Answers of queries, shared by all processes of the running request's host; E_UNEXPECTED outside of one. `edited` is
-// the later of the layer's last edit and the start of the service.
+// Answers of queries, shared by all processes of the running request's host; E_UNEXPECTED outside of one.
 namespace ResponseCache {
 
 // The same for any order of members; credentials are left out.
@@ -70,7 +69,7 @@ void SetLayerPolicies(std::string_view service, const std::map<int32_t, int>& se
 // Answers and policies.
 void Forget(std::string_view service);
 
-// Nothing when it is missing, expired or older than `edited`.
+// `edited` is the last edit that the answer's own read has seen. Nothing when it is missing, expired or of another one.
 std::optional<CachedAnswer> Get(const CacheKey& key, Moment edited);
 // False for a layer that is switched off.
 bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer);
@@ -78,7 +77,7 @@ bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer);
 // Whether nothing was edited after the HTTP date `since`; then the response properties say so. With a tag in the
 // request always false: the comparison of tags decides.
 bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, IJSONObject* properties);
-// The first whole second after the edit, and only once it has passed.
+// The first whole second after the edit, and only once all edits before it are saved.
 void AddLastModified(Moment edited, IJSONObject* properties);
 
 }  // namespace ResponseCache

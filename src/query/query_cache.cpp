@@ -34,12 +34,14 @@ bool QueryCache::TryAnswer() {
     m_call.response.properties = m_properties;
     return true;
   }
-  ResponseCache::AddLastModified(m_edited, m_properties);
+  ResponseCache::AddLastModified(ChangedAt(), m_properties);
 
   const GraphicOrvane& service = m_call.server;
   if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return false;
+  const String structure = m_layer.source.workspace->GetStructureMark();
+  if (structure.empty()) return false;
   CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
-                  ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format)};
+                  ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format) + " " + structure};
   std::optional<CachedAnswer> cached;
   Stopwatch watch;
   const int32_t timing = watch.Start();
@@ -65,14 +67,16 @@ void QueryCache::ReadLastEdit() {
   const GraphicOrvane& service = m_call.server;
   if (!service.settings.enableQueryResponseCaching && !service.settings.includeLastModifiedHeader) return;
   const Date lastEdit = GetLastEditDate(m_layer);
-  // A restart may have brought another map, and so other answers from the same rows.
-  if (lastEdit > 0) m_edited = std::max(ToMoment(lastEdit), service.data.connectedAt);
+  if (lastEdit > 0) m_edited = ToMoment(lastEdit);
 }
+
+// A restart may have brought another map, and so other answers from the same rows.
+Moment QueryCache::ChangedAt() const { return std::max(m_edited, m_call.server.data.connectedAt); }
 
 // The time of the last edit says nothing about an answer that changes with the clock, the user or a version.
 bool QueryCache::IsClientCurrent() {
   const auto since = Member<String>(m_call.request.properties, kRestIfModifiedSince);
-  return since && MayBeShared() && ResponseCache::IsNotModified(RequestETag(m_call), *since, m_edited, m_properties);
+  return since && MayBeShared() && ResponseCache::IsNotModified(RequestETag(m_call), *since, ChangedAt(), m_properties);
 }
 
 bool QueryCache::MayBeShared() const {

@@ -26,6 +26,7 @@ class QueryCache {
 
  private:
   void ReadLastEdit();
+  Moment ChangedAt() const;
   bool IsClientCurrent();
   bool MayBeShared() const;
   void LogCacheFailure(std::string_view otherwise) const;
@@ -36,7 +37,8 @@ class QueryCache {
   const std::string_view m_method;
   const GraphicFeatureLayer& m_layer;
   const QueryParameters& m_parameters;
-  // 0 where nothing is known of edits, or the settings want no use made of it.
+  // The last one that the rows of this request have in them. 0 where nothing is known of edits, or the settings want no
+  // use made of it.
   Moment m_edited = 0;
   // What the answer tells of its age, as it was before the rows were read.
   ComPtr<IJSONObject> m_properties = MakeJSONObject();

@@ -53,11 +53,13 @@ TEST_F(StoresTest, TheCacheGivesOnlyFreshAnswersOfLayersWithAPolicy) {
 
   const CachedAnswer found = ResponseCache::Get(key(0), 1000).value();
   EXPECT_EQ(found.bytes + found.contentType + found.tag, stored.bytes + stored.contentType + stored.tag);
-  EXPECT_FALSE(ResponseCache::Get(key(0), 1001));
+  for (const Moment other : {999, 1001}) EXPECT_FALSE(ResponseCache::Get(key(0), other));
   EXPECT_FALSE(ResponseCache::Get(key(1), 1000));
-  {
-    const ServiceDefinition namesake{.name = "town", .map = "/elsewhere/town.gpkg"};
-    const RequestScope ofAnotherProgram(nullptr, &configuration, &namesake);
+  ServiceDefinition namesake = Town(), restarted = Town();
+  namesake.map = "/elsewhere/town.gpkg";
+  restarted.startedAt = 1;
+  for (const ServiceDefinition& other : {namesake, restarted}) {
+    const RequestScope scopeOfOther(nullptr, &configuration, &other);
     EXPECT_FALSE(ResponseCache::Get(key(0), 1000));
   }
   ResponseCache::Forget("town");
@@ -85,7 +87,7 @@ TEST(ResponseCache, AnEditInTheSecondOfLastModifiedIsNeverMissed) {
   using namespace ResponseCache;
   const Moment edited = 1'600'000'000'250;
   const auto properties = MakeJSONObject();
-  AddLastModified(PresentMoment() + 500, properties);
+  AddLastModified(PresentMoment() - 5000, properties);
   EXPECT_EQ(properties->Count(), 0);
   AddLastModified(edited, properties);
   const String since = Member<String>(properties, "Last-Modified").value_or("");

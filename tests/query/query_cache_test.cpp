@@ -3,6 +3,7 @@
 #include "base/time.h"
 #include "geodatabase/work.h"
 #include "query/wells.h"
+#include "service/graphic_orvane.h"
 
 namespace kelvo::test {
 namespace {
@@ -79,6 +80,21 @@ TEST_F(QueryCacheTest, AnEditThatBeganBeforeTheAnswerWasStoredIsNotHidden) {
   EXPECT_EQ(count(), "2");
 }
 
+// An edit has its time before it is saved, and a worker may connect in between.
+TEST_F(QueryCacheTest, NorIsOneWhoseTimeIsBeforeTheStartOfAWorker) {
+  TestService service = Start({.mapProperties = kCachedLayer});
+  const auto count = [&] {
+    return service.Ask("layers/0", "query", AllRows(R"("returnCountOnly": true)")).At("count");
+  };
+  ASSERT_EQ(count(), "3");
+  town.Sql("DELETE FROM wells WHERE name = 'Dry'");
+  town.Sql("DELETE FROM kelvo_other_edit");
+  town.Sql("UPDATE kelvo_geodatabase SET seen = last_moment");
+  ASSERT_EQ(count(), "3");
+  town.Sql("UPDATE kelvo_class_state SET last_edit = last_edit + 1");
+  EXPECT_EQ(count(), "2");
+}
+
 TEST_F(QueryCacheTest, NorIsACascadeOrTheEditOfAnotherProgram) {
   const auto pumps = town.Create(Class("pumps").Integer("well"));
   town.Relate("well_pumps", wells, pumps, "well", true);
@@ -130,7 +146,10 @@ TEST(QueryCache, NeverGivesOneUsersRowsToAnother) {
 TEST_F(QueryCacheTest, ATimeNeverHidesAnEdit) {
   TestService service = Start();
   const auto ask = [&](const String& input = AllRows()) { return service.Ask("layers/0", "query", input); };
-  SleepFor(1005 - NowMoment() % 1000);
+  EXPECT_EQ(JsonAt(ask().properties, "Last-Modified"), "absent");
+  service.Service().data.connectedAt -= kMillisecondsPerMinute;
+  town.Sql(Format("UPDATE kelvo_class_state SET last_edit = last_edit - %d", kMillisecondsPerMinute));
+  town.Sql("UPDATE gpkg_contents SET last_change = '2020-01-01T00:00:00.000Z'");
   const Answer first = ask();
   const String since = JsonAt(first.properties, "Last-Modified");
   ASSERT_THAT(since, HasSubstr("GMT"));

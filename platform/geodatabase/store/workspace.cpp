@@ -121,6 +121,12 @@ void IWorkspace::Refresh() {
   m_store->CatchUp();
 }
 
+String IWorkspace::GetStructureMark() {
+  if (!m_store->IsCatalogueCurrent() || m_store->HasNews()) return "";
+  const Catalogue& catalogue = *m_store->GetCatalogue();
+  return Format("%d.%d", catalogue.schemaCookie, catalogue.version);
+}
+
 Moment IWorkspace::GetMoment() { return m_store->History().GetMoment(); }
 
 void IWorkspace::Seal() { m_store->Seal(); }
