@@ -18,7 +18,8 @@ void FailWithDetail(HRESULT refused, std::string_view detail) {
 }
 
 int32_t StatusOfEdit(HRESULT failure, int32_t otherwise) {
-  constexpr int32_t kDenied = 403, kConflict = 409, kTryAgain = 503;
+  constexpr int32_t kWrongInput = 400, kDenied = 403, kConflict = 409, kTryAgain = 503;
+  if (failure == E_NO_SUCH_VERSION) return kWrongInput;
   const int32_t status = StatusOfResult(failure);
   return status == kDenied || status == kConflict || status == kTryAgain ? status : otherwise;
 }

@@ -238,7 +238,7 @@ TEST(ApplyEdits, RefusalsChangeNothing) {
       {"layers/0", R"("deletes": "2", "adds": [{"name": "New"}])", 400, "A feature has its values in"},
       {"layers/0", R"("attachments": {"adds": {"name": "a.txt"}}, "useGlobalIds": true)", 400,
        "Invalid value for parameter: adds."},
-      {"layers/3", add + R"(, "gdbVersion": "nobody.none")", 500, "nobody.none"},
+      {"layers/3", add + R"(, "gdbVersion": "nobody.none")", 400, "nobody.none"},
       {"layers/0", R"("attachments": {"adds": [{}]}, "useGlobalIds": true, "rollbackOnFailure": true)", 400,
        "does not support Attachments."},
       {"", "", 500, "Unable to perform applyEdits operation."},
