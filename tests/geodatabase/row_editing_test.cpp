@@ -5,6 +5,7 @@
 #include "geodatabase/controllers.h"
 #include "geodatabase/work.h"
 #include "geometry/geometry.h"
+#include "geometry/projection.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::test {
@@ -77,6 +78,34 @@ TEST_F(RowEditingTest, TheGeodatabaseFillsIdsMeasuresAndTracking) {
   EXPECT_EQ(ValueOf(lots, 1, "global_id"), globalId);
   EXPECT_EQ(ValueOf(lots, 1, "created"), created);
   EXPECT_GT(ValueOf(lots, 1, "edited").DateValue(), created.DateValue());
+}
+
+// Web clients hold them in web Mercator and on its grid, and send the whole feature back.
+TEST_F(RowEditingTest, ShapesThatWereOnlyProjectedToAndFroStayAsTheyAre) {
+  constexpr int32_t kUtm = 25832;
+  const auto lots = town.Create(Class("lots").Polygons(kUtm));
+  Insert(lots,
+         {{"shape", Polygon({{{500000.1234567, 5300000.7654321}, {500040.3, 5300000.1}, {500020.7, 5300030.9}}})}});
+  const String stored = town.Sql("SELECT hex(shape) FROM lots").front();
+  for (const int32_t reference : {3857, 4326}) {
+    Shape sent = ShapeOf(ValueOf(lots, 1, "shape"));
+    Project(&sent, Reference(reference));
+    const double grid = Reference(reference)->Tolerance().xyResolution;
+    for (double& ordinate : sent.ordinates) ordinate = std::round(ordinate / grid) * grid;
+    Update(lots, 1, {{"shape", MakeGeometry(sent)}});
+    EXPECT_EQ(town.Sql("SELECT hex(shape) FROM lots").front(), stored) << reference;
+  }
+  Shape moved = ShapeOf(ValueOf(lots, 1, "shape"));
+  moved.Move(0.001, 0);
+  Update(lots, 1, {{"shape", MakeGeometry(moved)}});
+  EXPECT_NE(town.Sql("SELECT hex(shape) FROM lots").front(), stored);
+
+  Class unplaced = Class("unplaced").Points();
+  unplaced.reference = UnknownReference();
+  const auto marks = town.Create(unplaced);
+  Insert(marks, {{"shape", Point(7, 50)}});
+  Update(marks, 1, {{"shape", Point(7.00005, 50)}});
+  EXPECT_EQ(ShapeOf(ValueOf(marks, 1, "shape")).Bounds().xMin, 7.00005);
 }
 
 TEST_F(RowEditingTest, TrackingThatIsNotInUtcIsInTheZoneOfTheFile) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "geodatabase/cursor.h"
 #include "geodatabase/store/row_checks.h"
@@ -16,6 +17,23 @@ using Origin = RowEdit::Origin;
 
 [[noreturn]] void FailValue(const Field& field) {
   FailRow(E_FIELD_VALUE, Format("The value does not fit the field '%s'.", field.name));
+}
+
+// A client that has projected a shape to and fro, or put it on its grid, has not changed it. Without a reference nobody
+// knows how small the difference is.
+bool KeepsShape(const DatasetEntry& entry, const Cell& stored, std::string_view given) {
+  Shape before, after;
+  if (stored.IsNull() || !IsUsable(entry.reference) || !TryReadStored(stored.View(), nullptr, &before) ||
+      !TryReadStored(given, nullptr, &after) || before.ordinates.size() != after.ordinates.size())
+    return false;
+  const Tolerances& tolerance = TolerancesOf(entry.reference);
+  const double z = tolerance.zResolution, m = tolerance.mResolution;
+  const double reach[] = {tolerance.xyResolution, tolerance.xyResolution, before.hasZ ? z : m, m};
+  for (size_t i = 0; i < after.ordinates.size(); ++i) {
+    const double old = before.ordinates[i];
+    if (std::abs(after.ordinates[i] - old) <= reach[i % before.Stride()]) after.ordinates[i] = old;
+  }
+  return SameCoordinates(before, after);
 }
 
 // A default that does not fit its field is none.
@@ -123,6 +141,7 @@ std::optional<Shape> IRow::GetShape() {
 void IRow::PutShape(const Shape& shape) {
   if (m_layout->shape < 0) Fail(E_NO_SUCH_FIELD, Format("The row of %s has no shape field.", Info().name));
   const std::optional<String> bytes = EncodeShape(*m_layout->entry, shape);
+  if (bytes && m_id >= 0 && KeepsShape(*m_layout->entry, m_values[m_layout->shape], *bytes)) return;
   Give(m_layout->shape, bytes ? Cell::OfBlob(*bytes) : Cell());
 }
 
