@@ -19,6 +19,9 @@ inline constexpr FeatureMention kFeatureMentions[] = {
     {ClassRole::Associations, "TONETWORKSOURCEID", "TOGLOBALID", "TOFIRSTUNIT", "TOLASTUNIT"},
     {ClassRole::Subnetworks, "NETWORKSOURCEID", "FEATUREGLOBALID"}};
 
+// Of a subnetwork's source: no feature is one twice at the same terminal.
+inline constexpr std::string_view kSubnetworkTerminal = "TERMINALID";
+
 // Those by which the other classes of a fabric name its records.
 inline constexpr std::string_view kRecordMentions[] = {"CreatedByRecord", "RetiredByRecord"};
 

@@ -17,6 +17,9 @@ class IWorkspace;
 
 inline constexpr std::string_view kDefaultVersionName = "DVN.DEFAULT";
 
+// A constraint of DEFAULT's tables refuses rows of a post.
+inline constexpr HRESULT E_NOT_POSTED = ResultOf(0x8004FFF2);
+
 // Full stops, quotes, semicolons and control characters.
 bool HasInvalidVersionNameChars(std::string_view name);
 
@@ -134,7 +137,7 @@ struct IVersion : IUnknown {
   // it follows a whole that this version deleted, and brings back one that DEFAULT deleted. Both are conflicts.
   virtual bool Reconcile(std::string_view target, bool abortIfConflicts, bool byColumn) = 0;
   // All own changes go to DEFAULT, or none. E_NOT_RECONCILED names a row that DEFAULT changed since the last reconcile,
-  // or a part that would lose its whole.
+  // or a part that would lose its whole, E_NOT_POSTED all rows that a constraint refuses.
   virtual void Post(std::string_view target) = 0;
   // Only these rows. Commits the open unit of work and opens the next, so that nothing later takes the post back.
   // E_INVALIDARG when the choice separates a part from its whole.

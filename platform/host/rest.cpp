@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/edits.h"
+#include "geodatabase/versions.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 
@@ -21,7 +22,7 @@ constexpr std::pair<HRESULT, int32_t> kStatusByResult[] = {
     {E_TEXT_TOO_LONG, 400},      {E_DEFAULT_VERSION, 400},    {E_NO_CONFLICT, 400},         {E_IN_TOPOLOGY, 400},
     {E_ACCESSDENIED, 403},       {E_VERSION_EXISTS, 409},     {E_VERSION_IN_USE, 409},      {E_LOCK_CONFLICT, 409},
     {E_NO_SESSION_LOCK, 409},    {E_SESSION_EDITING, 409},    {E_SESSION_NOT_EDITING, 409}, {E_NOT_RECONCILED, 409},
-    {E_DATA_LOCKED, 503},
+    {E_NOT_POSTED, 409},         {E_DATA_LOCKED, 503},
 };
 
 // These tell of a wrong request for assets.

@@ -146,6 +146,36 @@ TEST_F(Associations, GoWithTheirFeaturesInEachVersionAndAtAReconcile) {
   EXPECT_THAT(ends(associations), ElementsAre(Id(2) + "|" + Id(3)));
 }
 
+TEST_F(Associations, ThatAVersionHasChangedGoWithTheFeatureThatDefaultDeletes) {
+  ASSERT_EQ(Associate({kValveToPipe}).Error(), "absent");
+  const As owner(kAdministrator);
+  const Branch draft = Branch::Create(data.Get(), "draft");
+  Update(draft.Open("water_associations"), 1, {{"ISCONTENTVISIBLE", 1}});
+  Delete(valves, 1);
+  EXPECT_FALSE(draft.Reconcile());
+  EXPECT_THAT(Rows(draft.Open("water_associations"), "GLOBALID"), IsEmpty());
+}
+
+TEST_F(Associations, NoValveBecomesTheSourceOfTwoSubnetworks) {
+  const As owner(kAdministrator);
+  const Branch draft = Branch::Create(data.Get(), "draft");
+  const auto declare = [&](const char* subnetwork, int terminal, const String& more = "") {
+    const Answer declared = Edit(kSubnetworks,
+                                 Format(R"("adds": [{"attributes": {"NETWORKSOURCEID": 1,
+        "FEATUREGLOBALID": "%s", "TERMINALID": %d, "SOURCENAME": "well", "SUBNETWORKNAME": "%s"}}])",
+                                        Id(1), terminal, subnetwork),
+                                 more);
+    ASSERT_EQ(declared.Error(), "absent") << declared.body;
+  };
+  declare("north", 1, R"(, "gdbVersion": "draft")");
+  declare("south", 1);
+  declare("west", 2);
+  EXPECT_EQ(Guarded([&] { draft->Post(kDefaultVersionName); }), E_NOT_RECONCILED);
+  EXPECT_TRUE(draft.Reconcile());
+  draft->Post(kDefaultVersionName);
+  EXPECT_THAT(Rows(data.Open("water_subnetworks"), "SUBNETWORKNAME"), ElementsAre("north", "west"));
+}
+
 TEST_F(Associations, ArePostedAndRestoredWithTheirFeatures) {
   ASSERT_EQ(Associate({kValveToPipe}).Error(), "absent");
   const As owner(kAdministrator);

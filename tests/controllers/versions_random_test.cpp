@@ -73,21 +73,23 @@ class RandomVersions : public ::testing::TestWithParam<int> {
   }
 
   // What an edit refuses is no step.
-  void ChangeValve(Side& side, int64_t id) {
-    const char* const field = Below(2) ? "a" : "b";
+  static void TryUpdate(ITable* table, int64_t id, const Values& values) {
     try {
-      Update(side.valves, id, {{field, Below(4)}});
+      Update(table, id, values);
     } catch (const std::exception&) {
       ClearErrorInfo();
     }
   }
 
+  void ChangeValve(Side& side, int64_t id) { TryUpdate(side.valves, id, {{Below(2) ? "a" : "b", Below(4)}}); }
+
   void ExchangeCodes(Side& side, int64_t id, int64_t other) {
     const Variant code = ValueOf(side.valves, id, "code"), others = ValueOf(side.valves, other, "code");
     Update(side.valves, id, {{"code", FreeCode(side)}});
     if (id == other) return;
-    Update(side.valves, other, {{"code", code}});
-    Update(side.valves, id, {{"code", others}});
+    // DEFAULT may have given one of them to a third valve.
+    TryUpdate(side.valves, other, {{"code", code}});
+    TryUpdate(side.valves, id, {{"code", others}});
   }
 
   void Connect(Side& side, int64_t valve) {
@@ -122,7 +124,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
     std::ranges::sort(codes);
     const bool isUnique = std::ranges::adjacent_find(codes) == codes.end();
     const HRESULT posted = Guarded([&] { side.branch->Post(""); });
-    ASSERT_EQ(posted, isUnique ? S_OK : E_FIELD_VALUE) << Explain(posted);
+    ASSERT_EQ(posted, isUnique ? S_OK : E_NOT_POSTED) << Explain(posted);
     if (isUnique) ExpectSameContent(side);
   }
 
@@ -146,7 +148,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
     const char* const classes[] = {"valves", "wheels", "water_associations"};
     const HRESULT posted = Guarded([&] { side.branch->PostRows({{classes[Below(3)], SomeIds()}}); });
     if (Succeeded(posted)) return;
-    EXPECT_TRUE(posted == E_NOT_RECONCILED || posted == E_INVALIDARG || posted == E_FIELD_VALUE) << Explain(posted);
+    EXPECT_TRUE(posted == E_NOT_RECONCILED || posted == E_INVALIDARG || posted == E_NOT_POSTED) << Explain(posted);
     ClearErrorInfo();
   }
 

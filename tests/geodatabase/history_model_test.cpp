@@ -35,6 +35,11 @@ struct ModelVersion {
   Content known;
   std::set<int64_t> own;
   std::map<int64_t, ConflictCategory> conflicts;
+
+  // A row that was set back is no change.
+  void ForgetUnchanged() {
+    std::erase_if(own, [&](int64_t id) { return rows.contains(id) && Find(rows, id) == Find(known, id); });
+  }
 };
 
 struct Snapshot {
@@ -163,6 +168,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
 
   void Reconcile(Side& side, bool byColumn) {
     const ModelVersion& theirs = Default().model;
+    side.model.ForgetUnchanged();
     ModelVersion next{theirs.rows, theirs.writes, theirs.rows, {}, {}};
     for (const int64_t id : side.model.own) {
       std::optional<Record> mine = Find(side.model.rows, id);
@@ -197,6 +203,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
   }
 
   void Post(Side& side, const std::optional<IdSet>& chosen) {
+    side.model.ForgetUnchanged();
     Ids posted;
     for (const int64_t id : side.model.own) {
       if (!chosen || chosen->Contains(id)) posted.push_back(id);
@@ -295,7 +302,9 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
 
   void ExpectOwnChangesAndConflicts(Side& side) {
     DifferenceIds own;
-    for (const int64_t id : side.model.own) {
+    ModelVersion model = side.model;
+    model.ForgetUnchanged();
+    for (const int64_t id : model.own) {
       const bool was = side.model.known.contains(id), is = side.model.rows.contains(id);
       if (was || is) (!was ? own.inserts : is ? own.updates : own.deletes).Add(id);
     }

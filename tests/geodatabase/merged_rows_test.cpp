@@ -109,10 +109,33 @@ TEST_F(MergedRows, PassOnUniqueValuesInAnyOrder) {
   (*plan)->Post("");
   EXPECT_THAT(Rows(main, "code"), ElementsAre("2", "1", "4", "Z"));
 
-  Update(planned, 1, {{"code", "4"}});
-  EXPECT_EQ(Guarded([&] { (*plan)->Post(""); }), E_FIELD_VALUE);
-  EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()), HasSubstr("of poles cannot be posted: UNIQUE"));
+  for (const Values& taken : {Values{{"code", "4"}}, Values{{"code", "Z"}}}) {
+    EXPECT_ANY_THROW(Update(planned, 1, taken));
+    EXPECT_ANY_THROW(Insert(planned, taken));
+  }
+  Update(planned, 1, {{"code", "2"}});
+  Delete(planned, 4);
+  Insert(planned, {{"code", "Z"}});
+  (*plan)->Post("");
   EXPECT_THAT(Rows(main, "code"), ElementsAre("2", "1", "4", "Z"));
+}
+
+TEST_F(MergedRows, ThatWereSavedAsTheyWereAreNoChange) {
+  const auto main = Create(Class("wells").Text("name").Tracked(),
+                           {{{"name", "a"}}, {{"name", "b"}}, {{"name", "c"}}, {{"name", "d"}}});
+  for (const char* name : {"", "for a while"}) {
+    for (const int64_t id : {1, 2, 3}) Update(planned, id, {{"name", Format("%c%s", "_abc"[id], name)}});
+  }
+  for (const int64_t id : {1, 2, 3}) Update(planned, id, {{"name", Format("%c", "_abc"[id])}});
+  Update(planned, 4, {{"name", "mine"}});
+  EXPECT_EQ(ListOf(GetDifferenceIds(planned, 0, -1).updates), Ids{4});
+  Update(main, 1, {{"name", "theirs"}});
+  (*plan)->Post("");
+  EXPECT_THAT(Rows(main, "name"), ElementsAre("theirs", "b", "c", "mine"));
+
+  Delete(main, 2);
+  EXPECT_FALSE(plan->Reconcile(false));
+  EXPECT_THAT(Rows(planned, "name"), ElementsAre("theirs", "c", "mine"));
 }
 
 TEST_F(MergedRows, StandThereOnceUnderEachGlobalId) {

@@ -144,6 +144,19 @@ TEST_F(Versions, GoWithAllRightsToANewOwnerWhoHasNoneOfThatName) {
   EXPECT_EQ(Branch::Find(file.Get(), "bob.plan").Info().evaluated, 1234);
 }
 
+TEST_F(Versions, TakeNoLockOfTheirFormerOwnerAlong) {
+  const Branch plan = Create("plan");
+  const Guid session = plan.StartEditing();
+  Update(plan.Open("wells"), 1, {{"depth", 20}});
+  plan->SetOwner("bob");
+  EXPECT_EQ(Guarded([&] { plan.sessions->Resume(session, true); }), E_NO_SESSION_LOCK);
+  As bob("bob");
+  const Branch his = Branch::Find(file.Connect(), "plan");
+  his.StartEditing();
+  EXPECT_OK(TryInsert(his.Open("wells")));
+  EXPECT_THAT(Rows(his.Open("wells"), "depth"), ElementsAre("20", "10", "null"));
+}
+
 TEST_F(Versions, BeginAsTheirParentWasAtTheMoment) {
   const Moment early = file->GetMoment();
   Update(wells, 1, {{"name", "later"}});
@@ -214,15 +227,17 @@ TEST_F(Merging, ConflictsCanBeLookedAtMarkedAndResolved) {
   EXPECT_THAT(Rows(wells, "depth"), ElementsAre("20", "30"));
 }
 
-TEST_F(Merging, APostThatFailsNamesTheRowAndLeavesNothing) {
+TEST_F(Merging, APostThatFailsNamesAllRowsAndLeavesNothing) {
   const Branch plan = Create("plan");
   const auto planned = plan.Open("wells");
   Update(planned, 1, {{"depth", 20}});
-  Insert(planned, {{"name", "taken"}});
+  for (const char* name : {"taken", "also taken", "free"}) Insert(planned, {{"name", name}});
   Update(wells, 2, {{"name", "taken"}});
-  EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_FIELD_VALUE);
-  EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()), HasSubstr("Row 3 of wells"));
-  EXPECT_THAT(Rows(wells, "depth"), ElementsAre("10", "10"));
+  Insert(wells, {{"name", "also taken"}});
+  EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_NOT_POSTED);
+  EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()),
+              HasSubstr("Rows 3, 4 of wells cannot be posted: UNIQUE constraint failed: wells.name."));
+  EXPECT_THAT(Rows(wells, "depth"), ElementsAre("10", "10", "null"));
 
   Update(wells, 1, {{"depth", 30}});
   EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_NOT_RECONCILED);

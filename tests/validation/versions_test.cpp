@@ -111,6 +111,49 @@ TEST_F(Versions, TwoEditsThatAreSoundAloneAreFoundToOverlapAfterTheReconcile) {
   EXPECT_THAT(Rows(data.Open(kOverlaps), "object_id"), IsEmpty());
 }
 
+TEST_F(Versions, MayBePostedAlthoughSomebodyHasValidatedDefault) {
+  AddLot(0, 10);
+  WorkIn("plan");
+  AddLot(8, 20);
+  Validate(R"(, "evaluationArea": {"bbox": [5, -1, 21, 11]})");
+  version = "";
+  Validate();
+  AddLot(30, 40);
+  WorkIn("plan");
+  Manage("post");
+  version = "";
+  EXPECT_EQ(Column("lots", "object_id"), "1,2,3");
+  Validate();
+  EXPECT_EQ(Column(kOverlaps, "OriginId") + " " + Column(kOverlaps, "DestinationId"), "1 2");
+}
+
+TEST_F(Versions, KeepTheExceptionsOfDefault) {
+  const char* const places = R"("updates": [{"attributes": {"object_id": %d}, "geometry": {"type": "Point",
+      "coordinates": [%d, 7]}}])";
+  for (const bool reconciles : {true, false}) {
+    SCOPED_TRACE(reconciles);
+    const int64_t moved = AddWell(1, 0), resolved = AddWell(2, 0);
+    version = "";
+    Evaluate();
+    const auto errorOf = [&](int64_t well) {
+      return Rows(data.Open(kPointErrors), "GlobalID", Format("FeatureObjectID = %d", well)).front();
+    };
+    WorkIn(reconciles ? "first" : "second");
+    Edit("wells", Format(places, moved, 5));
+    Evaluate();
+    Succeeding(Mark(errorOf(resolved), R"({"isResolved": 1})"));
+    const String plan = std::exchange(version, "");
+    for (const int64_t well : {moved, resolved}) Succeeding(Mark(errorOf(well), R"({"IsException": 1})"));
+    WorkIn(plan);
+    if (reconciles) EXPECT_EQ(Manage("reconcile").At("hasConflicts"), "false");
+    Manage("post");
+    EXPECT_EQ(Rows(data.Open(kPointErrors), "IsException, ErrorStatus", Format("FeatureObjectID >= %d", moved)),
+              (std::vector<String>{"1|2", "1|2"}));
+    const ComPtr<ICursor> atNewPlace = data.Open(kPointErrors)->Search({.geometry = ShapeOf(Box(4, 6, 6, 8))});
+    EXPECT_EQ(Rows(atNewPlace, "FeatureObjectID").back(), std::to_string(moved));
+  }
+}
+
 TEST_F(Versions, OnlyWhoMayWriteTheVersionEvaluatesOrMarks) {
   AddWell(1, 0);
   WorkIn("plan");

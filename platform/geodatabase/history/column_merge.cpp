@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "geodatabase/store/row_checks.h"
+#include "geodatabase/validation.h"
+#include "json/vocabulary.h"
 #include "sql/conversions.h"
 
 namespace kelvo::history {
@@ -52,6 +54,12 @@ bool ColumnMerge::IsDerived(int field, const Cell* row) const {
   });
 }
 
+bool ColumnMerge::IsMarkOfException(int field, const RowValues& row) const {
+  const Fields& fields = m_entry->table->fields;
+  return ErrorTypeOfTable(m_entry->name) && field == fields.Find(c_fnValidationErrorsErrorStatus) &&
+         row[field].i == ValidationErrorStatus::Exception;
+}
+
 MergeResult ColumnMerge::Run(const RowSides& row) {
   const RowValues mine = Read(row.mine), theirs = Read(row.theirs), base = Read(row.base);
   RowEdit merged(m_entry);
@@ -60,9 +68,11 @@ MergeResult ColumnMerge::Run(const RowSides& row) {
   for (int field = 0; field < m_layout->Count(); ++field) {
     merged.cells[field] = mine[field];
     if (CompareCells(mine[field], theirs[field]) == 0) continue;
-    if (CompareCells(mine[field], base[field]) != 0) {
+    const bool isOwn = CompareCells(mine[field], base[field]) != 0;
+    const bool isContested = isOwn && CompareCells(theirs[field], base[field]) != 0;
+    if (isOwn && !(isContested && IsMarkOfException(field, theirs))) {
       own.push_back(field);
-      if (CompareCells(theirs[field], base[field]) != 0) contested.push_back(field);
+      if (isContested) contested.push_back(field);
     } else if (!m_entry->table->IsMaintained(field)) {
       merged.cells[field] = theirs[field];
       merged.origins[field] = RowEdit::Origin::Given;

@@ -30,6 +30,8 @@ class ColumnMerge {
   RowValues Read(int64_t image);
   // What the geodatabase works out again itself for each edit.
   bool IsDerived(int field, const Cell* row) const;
+  // Of two different marks of an error the exception stays.
+  bool IsMarkOfException(int field, const RowValues& row) const;
 
   ITable& m_table;
   const DatasetEntryPtr m_entry;

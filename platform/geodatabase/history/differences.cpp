@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/merging.h"
 #include "geodatabase/row_lineage.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
@@ -10,11 +11,14 @@ namespace kelvo {
 namespace history {
 namespace {
 
-String OwnChanges(const ClassHistory& history, int64_t version, Moment at) {
-  return history.Sql(
-      "SELECT fid, $base AS earlier, h_id AS later FROM $H k WHERE h_version = $v AND h_from <= $m AND h_to > $m AND "
-      "h_own",
-      {{"base", history.ImageAt("k.fid", "0", "k.h_base")}, {"v", std::to_string(version)}, {"m", std::to_string(at)}});
+String OwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, Moment at) {
+  return history.Sql(R"(
+      SELECT x.fid, o.h_id AS earlier, x.h_id AS later FROM $H x LEFT JOIN $H o ON o.h_id = $base
+      WHERE x.h_version = $v AND x.h_from <= $m AND x.h_to > $m AND x.h_own AND NOT ($unchanged))",
+                     {{"base", history.ImageAt("x.fid", "0", "x.h_base")},
+                      {"v", std::to_string(version)},
+                      {"m", std::to_string(at)},
+                      {"unchanged", LeavesRowAsItWas(state, history, at)}});
 }
 
 String ChangesOfDefault(const ClassHistory& history, const String& from, const String& to) {
@@ -55,9 +59,8 @@ ImagePairs ReadDifferences(ITable& table, Moment from, Moment to) {
     Fail(E_HISTORY_MISSING, Format("The history of %s does not reach back to that moment.", info->name));
   }
   if (to > 0 && to < from) Fail(E_INVALIDARG, "The first moment lies after the second.");
-  Store& store = table.GetStore();
-  return ReadDifferences(store.Connection(), *store.History().State().HistoryOf(info->id),
-                         VersionOfRows(*info, table.Owner().State()), from, to);
+  HistoryState& state = table.GetStore().History().State();
+  return ReadDifferences(state, *state.HistoryOf(info->id), VersionOfRows(*info, table.Owner().State()), from, to);
 }
 
 // The ids of the rows that are there on that side, and meet the filter.
@@ -123,11 +126,11 @@ ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, 
   return found;
 }
 
-ImagePairs ReadDifferences(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment from,
-                           Moment to) {
+ImagePairs ReadDifferences(HistoryState& state, const ClassHistory& history, int64_t version, Moment from, Moment to) {
+  SqliteConnection& connection = state.store.Connection();
   to = to > 0 ? std::min(to, kPresent) : kPresent;
   if (from <= 0)
-    return version == 0 ? ImagePairs() : ReadPairs(connection, history, OwnChanges(history, version, to), false);
+    return version == 0 ? ImagePairs() : ReadPairs(connection, history, OwnChanges(state, history, version, to), false);
   const String first = std::to_string(from), second = std::to_string(to);
   // By value, since a reconcile or a post gives rows other images without changing them.
   return ReadPairs(connection, history,

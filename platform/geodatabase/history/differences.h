@@ -3,6 +3,10 @@
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/history/image_rows.h"
 
+namespace kelvo {
+struct HistoryState;
+}
+
 // Functions throw.
 namespace kelvo::history {
 
@@ -11,8 +15,7 @@ namespace kelvo::history {
 ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, std::string_view pairs, bool byValue);
 
 // `from` 0: what the branch itself has changed.
-ImagePairs ReadDifferences(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment from,
-                           Moment to);
+ImagePairs ReadDifferences(HistoryState& state, const ClassHistory& history, int64_t version, Moment from, Moment to);
 
 struct TouchedRow {
   int64_t objectId = 0;

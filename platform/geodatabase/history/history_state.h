@@ -56,6 +56,8 @@ struct HistoryState {
   std::set<int64_t> writable, written;
   std::vector<String> mended;  // classes that had lost the triggers of their ids
   int64_t branchBeingWritten = 0;
+  // Rows of branches, by dataset and object id, that pass on their unique values and have not got their new ones yet.
+  std::set<std::pair<int32_t, int64_t>> exchanging;
   // A continued operation: the branch, and the moment that its images carry.
   std::optional<RowState> held;
 

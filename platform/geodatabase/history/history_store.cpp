@@ -133,6 +133,7 @@ void HistoryStore::UnitEnded(bool saved) noexcept {
   m_state->held.reset();
   m_state->writable.clear();
   m_state->written.clear();
+  m_state->exchanging.clear();
   if (!saved && m_state->viewsMadeInUnit) m_state->branchViews.clear();
   for (EditLog* log : m_state->editLogs) log->UnitEnded(saved);
 }

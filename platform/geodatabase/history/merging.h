@@ -21,6 +21,15 @@ String ChangedOnBothSides(const ClassHistory& history);
 // The moment of DEFAULT on which the version stands now.
 Moment AncestorOf(SqliteConnection& connection, int64_t version);
 
+// For the images `x` of a version, at that moment: whether it has left the row as it is in `o`, DEFAULT's image at
+// h_base. What the geodatabase fills in itself does not count, and a feature has its model too.
+String LeavesRowAsItWas(HistoryState& state, const ClassHistory& history, Moment at = kPresent);
+// What was saved as it was, or set back, is no change of the version any more.
+void ForgetUnchanged(HistoryState& state, const ClassHistory& history, int64_t version);
+
+// Dirty areas and errors are never contested: what checks have written on both sides is merged.
+void MergeFindings(HistoryState& state, const ClassHistoryPtr& history, int64_t version, Moment moment);
+
 // Ends the version's own changes of these rows, whatever becomes of their families. Gives the rows that had one.
 IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet& objectIds);
 

@@ -90,7 +90,7 @@ class ClassFollower {
   // For all classes before any is followed, since that writes rows too.
   void FindRows(Moment seen) {
     if (HasHistory(*m_entry)) {
-      m_pairs = ReadDifferences(m_state.store.Connection(), *m_state.HistoryOf(m_entry->id), 0, seen, kPresent);
+      m_pairs = ReadDifferences(m_state, *m_state.HistoryOf(m_entry->id), 0, seen, kPresent);
       // To be counted at the end of the unit.
       m_state.unindexed[m_entry->id] = INT32_MAX;
       // No client can name such a row.

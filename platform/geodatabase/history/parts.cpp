@@ -1,6 +1,8 @@
 #include "geodatabase/history/parts.h"
 
 #include "base/text.h"
+#include "geodatabase/controllers.h"
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/part_links.h"
@@ -50,7 +52,7 @@ class Families {
 
   RowConflicts Reunite(Moment formerAncestor, const RowsByDataset& kept, Moment before) {
     for (const ClassHistoryPtr& history : m_state.VersionedClasses()) {
-      const std::map<int64_t, int64_t> twins = TwinsInDefault(*history);
+      const std::map<int64_t, int64_t> twins = TwinsInDefault(m_state, *history, m_version, formerAncestor);
       IdSet theirs;
       for (const auto& [twin, own] : twins) theirs.Add(twin);
       if (!twins.empty()) TakeOverRelated(*history, twins);
@@ -102,25 +104,6 @@ class Families {
     return QueryNumber(Connection(), history->Sql(R"(SELECT EXISTS (SELECT 1 FROM $T WHERE $key = ?1)
         OR EXISTS (SELECT 1 FROM $H WHERE fid = ?1 AND h_version = 0))"),
                        row.second) != 0;
-  }
-
-  // The rows that DEFAULT has added under the global id of a row that the version has and DEFAULT does not: it was
-  // deleted there and added again, or both sides have added it. Each comes with the version's, which stays, as in any
-  // conflict.
-  std::map<int64_t, int64_t> TwinsInDefault(const ClassHistory& history) {
-    const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-    std::map<int64_t, int64_t> twins;
-    if (!globalId) return twins;
-    SqliteStatement rows(Connection(),
-                         history.Sql(R"(
-        SELECT t.$key, x.fid FROM $H x CROSS JOIN $T t ON t.$column = x.$image
-        WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own AND NOT x.h_deleted
-          AND NOT EXISTS (SELECT 1 FROM $T s WHERE s.$key = x.fid)
-          AND NOT EXISTS (SELECT 1 FROM $H o WHERE o.fid = t.$key AND o.h_version = ?1 AND o.h_to = $LIVE))",
-                                     {{"column", globalId->inTable}, {"image", globalId->inImages}}),
-                         m_version);
-    while (rows.Next()) twins.emplace(rows.Integer(0), rows.Integer(1));
-    return twins;
   }
 
   // What is related to a twin by its object id goes over to the row that stays.
@@ -418,7 +401,38 @@ class PostedLink {
   const RowsByDataset& m_posted;
 };
 
+bool HoldsSubnetworkSources(const Catalogue& catalogue, int32_t dataset) {
+  return std::ranges::any_of(catalogue.Find(dataset)->controllers, [&](int32_t controller) {
+    return catalogue.Find(controller)->control->FindClass(dataset)->role == ClassRole::Subnetworks;
+  });
+}
+
 }  // namespace
+
+std::map<int64_t, int64_t> TwinsInDefault(HistoryState& state, const ClassHistory& history, int64_t version,
+                                          Moment since) {
+  std::map<int64_t, int64_t> twins;
+  const auto add = [&](std::string_view name, const String& more) {
+    const HistoryColumn* column = history.FindColumn(name);
+    if (!column) return;
+    SqliteStatement rows(state.store.Connection(),
+                         history.Sql(R"(
+        SELECT t.$key, x.fid FROM $H x CROSS JOIN $T t ON t.$column = x.$image $more
+        WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own AND NOT x.h_deleted AND t.$key <> x.fid
+          AND EXISTS (SELECT 1 FROM $H d WHERE d.fid = t.$key AND d.h_version = 0 AND d.h_to = $LIVE AND d.h_from > ?2)
+          AND NOT EXISTS (SELECT 1 FROM $H o WHERE o.fid = t.$key AND o.h_version = ?1 AND o.h_to = $LIVE))",
+                                     {{"column", column->inTable}, {"image", column->inImages}, {"more", more}}),
+                         version, since);
+    while (rows.Next()) twins.emplace(rows.Integer(0), rows.Integer(1));
+  };
+  add(history.globalIdName, "");
+  if (HoldsSubnetworkSources(*state.store.GetCatalogue(), history.id)) {
+    const FeatureMention& feature = kFeatureMentions[2];
+    add(feature.feature, Fill("AND t.$source = x.c_$source AND coalesce(t.$terminal, -1) = coalesce(x.c_$terminal, -1)",
+                              {{"source", feature.source}, {"terminal", kSubnetworkTerminal}}));
+  }
+  return twins;
+}
 
 void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows) {
   for (const PartLink& link : ReadPartLinks(state)) {

@@ -21,6 +21,12 @@ using RowConflicts = std::map<std::pair<int32_t, int64_t>, ConflictCategory>;
 // Object ids by dataset id.
 using RowsByDataset = std::map<int32_t, IdSet>;
 
+// The rows that DEFAULT has added since then in the place of one that the version has, each with the version's: under
+// its global id, since the row was deleted there and added again, or both sides have added it; or as the same feature's
+// source of a subnetwork. The version's stays, as in any conflict.
+std::map<int64_t, int64_t> TwinsInDefault(HistoryState& state, const ClassHistory& history, int64_t version,
+                                          Moment since);
+
 // Adds the asset maps that the version has changed of these rows.
 void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows);
 

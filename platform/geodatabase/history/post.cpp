@@ -32,14 +32,18 @@ RowsByDataset ByDataset(const Catalogue& catalogue, const std::vector<RowSet>& r
   return chosen;
 }
 
-void CheckReconciled(SqliteConnection& connection, const ClassHistory& history, int64_t version, const IdSet* chosen) {
-  SqliteStatement rows(connection, "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
-  while (rows.Next()) {
-    if (chosen && !chosen->Contains(rows.Integer(0))) continue;
+void CheckReconciled(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet* chosen) {
+  const auto refuse = [&](int64_t id, std::string_view change) {
+    if (chosen && !chosen->Contains(id)) return;
     Fail(E_NOT_RECONCILED,
-         Format("Row %d of %s was changed in the default version since the last reconcile. Reconcile first.",
-                rows.Integer(0), history.name));
-  }
+         Format("Row %d of %s was %s in the default version since the last reconcile. Reconcile first.", id,
+                history.name, change));
+  };
+  SqliteStatement rows(state.store.Connection(),
+                       "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
+  while (rows.Next()) refuse(rows.Integer(0), "changed");
+  const Moment ancestor = AncestorOf(state.store.Connection(), version);
+  for (const auto& [twin, own] : TwinsInDefault(state, history, version, ancestor)) refuse(own, "added");
 }
 
 // Deletes first and new rows last, so that a unique value is free before another row takes it.
@@ -58,9 +62,9 @@ std::vector<OwnImage> ReadOwnImages(SqliteConnection& connection, const ClassHis
   return images;
 }
 
-[[noreturn]] void FailForRow(HRESULT code, const ClassHistory& history, int64_t objectId) {
+String ReasonOfFailure() {
   const std::optional<ErrorInfo> reason = TakeErrorInfo();
-  Fail(code, Format("Row %d of %s cannot be posted: %s", objectId, history.name, reason ? ErrorInfoText(*reason) : ""));
+  return reason ? ErrorInfoText(*reason) : "";
 }
 
 bool IsIndexed(const TableInfo& info, int field) {
@@ -113,10 +117,13 @@ class DefaultWriter {
     for (const OwnImage& row : waiting) exchanging.Add(row.objectId);
     if (!waiting.empty()) FreeUniqueValues(m_connection, m_history, exchanging);
     for (const OwnImage& row : waiting) {
-      if (!TryWrite(row)) FailForRow(E_FIELD_VALUE, m_history, row.objectId);
+      if (!TryWrite(row)) m_refused[ReasonOfFailure()].Add(row.objectId);
     }
     ClearErrorInfo();
   }
+
+  // By the constraint's words, those that DEFAULT does not take.
+  const std::map<String, IdSet>& Refused() const { return m_refused; }
 
   // The change of the table's count of rows.
   int64_t Added() const { return m_added; }
@@ -164,7 +171,8 @@ class DefaultWriter {
   bool Run(SqliteStatement& statement, int64_t parameter, const OwnImage& row, int64_t added) {
     const HRESULT result = Guarded([&] { statement.Run(parameter); });
     if (result == E_FIELD_VALUE) return false;
-    if (Failed(result)) FailForRow(result, m_history, row.objectId);
+    if (Failed(result))
+      Fail(result, Format("Row %d of %s cannot be posted: %s", row.objectId, m_history.name, ReasonOfFailure()));
     m_added += added * m_connection.Changes();
     return true;
   }
@@ -175,18 +183,25 @@ class DefaultWriter {
   std::optional<SqliteStatement> m_remove, m_insert, m_compare, m_shape;
   int m_shapeComparison = -1;
   std::map<std::vector<bool>, SqliteStatement> m_updates;
+  std::map<String, IdSet> m_refused;
   int64_t m_added = 0;
   Envelope m_box;
 };
 
-// Gives the rows that it wrote.
-IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet* chosen) {
+// Gives the rows that it wrote, and says which it could not.
+IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t version, const IdSet* chosen,
+                std::vector<String>* refusals) {
   SqliteConnection& connection = state.store.Connection();
-  CheckReconciled(connection, history, version, chosen);
   const std::vector<OwnImage> images = ReadOwnImages(connection, history, version, chosen);
   if (images.empty()) return {};
   DefaultWriter writer(connection, history, *state.store.GetCatalogue()->Find(history.id)->table);
   writer.Write(images);
+  for (const auto& [reason, ids] : writer.Refused()) {
+    std::vector<String> numbers;
+    for (const int64_t id : ids) numbers.push_back(std::to_string(id));
+    const char* const rows = numbers.size() == 1 ? "Row" : "Rows";
+    refusals->push_back(Format("%s %s of %s cannot be posted: %s.", rows, Join(numbers, ", "), history.name, reason));
+  }
   state.store.Edits().NoteChange(history.id, writer.Added(), writer.Box());
   IdSet posted;
   for (const OwnImage& row : images) posted.Add(row.objectId);
@@ -230,6 +245,7 @@ void ShowInDefault(HistoryState& state, const RowsByDataset& rows) {
 void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows) {
   state.BeginWriting(version);
   state.BeginWriting(0);
+  for (const ClassHistoryPtr& history : state.VersionedClasses()) ForgetUnchanged(state, *history, version);
   RowsByDataset chosen;
   if (rows) {
     chosen = ByDataset(*state.store.GetCatalogue(), *rows);
@@ -240,12 +256,18 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
       rows ? chosen : RowsToShowAgain(state, version, AncestorOf(state.store.Connection(), version));
   ShowInDefault(state, shown);
   const Moment moment = state.TakeMoment();
+  const CataloguePtr catalogue = state.store.GetCatalogue();
   RowsByDataset posted;
+  std::vector<String> refusals;
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     if (rows && !chosen.contains(history->id)) continue;
-    IdSet written = PostClass(state, *history, version, rows ? &chosen[history->id] : nullptr);
+    const IdSet* ids = rows ? &chosen[history->id] : nullptr;
+    HoldsFindings(*catalogue, *catalogue->Find(history->id)) ? MergeFindings(state, history, version, moment)
+                                                             : CheckReconciled(state, *history, version, ids);
+    IdSet written = PostClass(state, *history, version, ids, &refusals);
     if (!written.IsEmpty()) posted[history->id] = std::move(written);
   }
+  if (!refusals.empty()) Fail(E_NOT_POSTED, Join(refusals, " "));
   CheckPostedParts(state, version, posted, rows != nullptr);
   for (const auto& [dataset, ids] : posted) {
     MarkPosted(state.store.Connection(), *state.HistoryOf(dataset), version, moment, ids);

@@ -8,6 +8,7 @@
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/parts.h"
+#include "geodatabase/objects3d/layout.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/write_plan.h"
 
@@ -19,24 +20,24 @@ struct Collision : RowSides {
   bool isMineThere, isTheirsThere, wasThere, areEqual;
 };
 
-// Whether x (mine) and d (theirs) have different values, apart from those that follow from others.
-String Differ(const ClassHistory& history, const TableInfo& info) {
+// SQL: whether two images have different values, apart from those that follow from others.
+String Differ(HistoryState& state, const ClassHistory& history, std::string_view mine, std::string_view other) {
+  const TableInfo& info = *state.store.GetCatalogue()->Find(history.id)->table;
   String differences;
   for (const HistoryColumn& column : history.columns) {
     const int field = info.fields.Find(column.name);
     if (column.isGenerated || (field >= 0 && info.IsMaintained(field))) continue;
-    differences += Fill(", x.$c IS NOT d.$c", {{"c", column.inImages}});
+    differences += Fill(", $x.$c IS NOT $d.$c", {{"x", mine}, {"d", other}, {"c", column.inImages}});
   }
   // A list, since a chain of ORs is too deep for SQLite in a wide class.
   return "1 IN (0" + differences + ")";
 }
 
-std::vector<Collision> ReadCollisions(SqliteConnection& connection, const ClassHistory& history, const TableInfo& info,
-                                      int64_t version) {
-  SqliteStatement rows(connection,
+std::vector<Collision> ReadCollisions(HistoryState& state, const ClassHistory& history, int64_t version) {
+  SqliteStatement rows(state.store.Connection(),
                        Fill(R"(SELECT x.fid, x.h_id, d.h_id, o.h_id, NOT x.h_deleted, NOT d.h_deleted, o.h_deleted IS 0,
                        NOT ($differ) FROM $both)",
-                            {{"differ", Differ(history, info)}, {"both", ChangedOnBothSides(history)}}),
+                            {{"differ", Differ(state, history, "x", "d")}, {"both", ChangedOnBothSides(history)}}),
                        version);
   std::vector<Collision> collisions;
   while (rows.Next()) {
@@ -62,16 +63,20 @@ ConflictCategory CategoryOf(const Collision& row) {
 class ClassReconcile {
  public:
   ClassReconcile(HistoryState& state, ClassHistoryPtr history, int64_t version, Moment moment)
-      : m_state(state), m_history(std::move(history)), m_version(version), m_moment(moment) {}
+      : m_state(state),
+        m_history(std::move(history)),
+        m_version(version),
+        m_moment(moment),
+        m_holdsFindings(HoldsFindings(*state.store.GetCatalogue(), *state.store.GetCatalogue()->Find(m_history->id))) {}
 
   // Each row that both sides have changed stays as the version has it.
   void Rebase() {
     SqliteConnection& connection = m_state.store.Connection();
+    ForgetUnchanged(m_state, *m_history, m_version);
     // What was posted gives way to DEFAULT again.
     connection.Execute(m_history->Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
                        m_moment, m_version);
-    const DatasetEntryPtr entry = m_state.store.GetCatalogue()->Find(m_history->id);
-    m_collisions = ReadCollisions(connection, *m_history, *entry->table, m_version);
+    m_collisions = ReadCollisions(m_state, *m_history, m_version);
     if (m_collisions.empty()) return;
     SqliteStatement end(connection, m_history->Sql("UPDATE $H SET h_to = ? WHERE h_id = ?"));
     SqliteStatement write(connection, m_history->Sql(R"(
@@ -85,7 +90,13 @@ class ClassReconcile {
     }
     std::erase_if(m_collisions, IsSettled);
     IndexNewImages(connection, *m_history, m_version, m_moment);
-    if (HoldsFindings(*m_state.store.GetCatalogue(), *entry)) m_collisions.clear();
+  }
+
+  // For a post, which leaves the version on the DEFAULT that it knows.
+  void MergeFindings() {
+    m_collisions = ReadCollisions(m_state, *m_history, m_version);
+    RowConflicts none;
+    Settle(true, &none);
   }
 
   // Once the version stands on the present DEFAULT, so that rules see the rows beside this one as they are now.
@@ -97,12 +108,13 @@ class ClassReconcile {
                          m_history->Sql("UPDATE $H SET h_to = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
     for (const Collision& row : m_collisions) {
       ConflictCategory category = CategoryOf(row);
-      if (byColumn && row.isMineThere && row.isTheirsThere && row.wasThere) {
+      if ((byColumn || m_holdsFindings) && row.isMineThere && row.isTheirsThere && row.wasThere) {
         const MergeResult result = merge.Run(row);
         if (result != MergeResult::Conflict) category = ConflictCategory::None;
         if (result == MergeResult::Equal) drop.Run(m_moment, row.objectId, m_version);
       }
-      if (category != ConflictCategory::None) (*conflicts)[{m_history->id, row.objectId}] = category;
+      if (category != ConflictCategory::None && !m_holdsFindings)
+        (*conflicts)[{m_history->id, row.objectId}] = category;
     }
   }
 
@@ -111,8 +123,17 @@ class ClassReconcile {
   const ClassHistoryPtr m_history;
   const int64_t m_version;
   const Moment m_moment;
+  const bool m_holdsFindings;
   std::vector<Collision> m_collisions;
 };
+
+// Whether one of the two sides still has the row.
+bool IsAnywhere(HistoryState& state, int64_t version, const std::pair<int32_t, int64_t>& row) {
+  return QueryNumber(state.store.Connection(), state.HistoryOf(row.first)->Sql(R"(
+      SELECT 1 FROM $T WHERE $key = ?1
+      UNION ALL SELECT 1 FROM $H WHERE fid = ?1 AND h_version = ?2 AND h_to = $LIVE AND NOT h_deleted)"),
+                     row.second, version) != 0;
+}
 
 void RecordConflicts(SqliteConnection& connection, int64_t version, Moment moment, const RowConflicts& conflicts) {
   SqliteStatement record(connection,
@@ -140,12 +161,39 @@ bool HasChanged(HistoryState& state, const Control& control, int64_t version, Mo
 
 }  // namespace
 
+void MergeFindings(HistoryState& state, const ClassHistoryPtr& history, int64_t version, Moment moment) {
+  ClassReconcile(state, history, version, moment).MergeFindings();
+}
+
 String ChangedOnBothSides(const ClassHistory& history) {
   return history.Sql(R"($H x
       CROSS JOIN $H d ON d.fid = x.fid AND d.h_version = 0 AND d.h_to = $LIVE AND d.h_from > x.h_base
       LEFT JOIN $H o ON o.h_id = $base
       WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own)",
                      {{"base", history.ImageAt("x.fid", "0", "x.h_base")}});
+}
+
+String LeavesRowAsItWas(HistoryState& state, const ClassHistory& history, Moment at) {
+  const Catalogue& catalogue = *state.store.GetCatalogue();
+  String unchanged = Format("NOT x.h_deleted AND o.h_deleted IS 0 AND NOT %s", Differ(state, history, "x", "o"));
+  if (const DatasetEntryPtr maps = objects3d::FindAssetTables(catalogue, *catalogue.Find(history.id)).maps) {
+    unchanged += Fill(R"( AND NOT EXISTS (SELECT 1 FROM $maps m WHERE m.$parent = x.$id
+        AND m.h_version = x.h_version AND m.h_own AND m.h_from <= $m AND m.h_to > $m))",
+                      {{"maps", ImagesOf(maps->id)},
+                       {"parent", QuoteName("c_" + String(objects3d::kParentGlobalId))},
+                       {"id", QuoteName("c_" + history.globalIdName)},
+                       {"m", std::to_string(at)}});
+  }
+  return unchanged;
+}
+
+void ForgetUnchanged(HistoryState& state, const ClassHistory& history, int64_t version) {
+  state.store.Connection().Execute(history.Sql(R"(
+      UPDATE $H AS x SET h_own = 0 FROM $H o
+      WHERE x.h_version = ? AND x.h_to = $LIVE AND x.h_own AND o.h_id = $base AND $unchanged)",
+                                               {{"base", history.ImageAt("x.fid", "0", "x.h_base")},
+                                                {"unchanged", LeavesRowAsItWas(state, history)}}),
+                                   version);
 }
 
 RowsByDataset RowsToShowAgain(HistoryState& state, int64_t version, Moment ancestor) {
@@ -188,6 +236,7 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   }
   for (const auto& [row, category] : ReuniteParts(state, version, formerAncestor, kept, moment - 1))
     conflicts[row] = category;
+  std::erase_if(conflicts, [&](const auto& conflict) { return !IsAnywhere(state, version, conflict.first); });
   RecordConflicts(connection, version, moment, conflicts);
   const ComPtr<IWorkspace> own = state.store.At({.branch = version});
   for (const auto& [dataset, ids] : RowsToShowAgain(state, version, formerAncestor)) {

@@ -147,6 +147,13 @@ void PurgeLocks(SqliteConnection& connection, const VersionInfo& version) {
   connection.Execute("UPDATE kelvo_session SET lock = ? WHERE version = ?", kNoLock, version.id);
 }
 
+void EndSessionsOf(SqliteConnection& connection, int64_t version, std::string_view owner) {
+  for (const VersionLock& lock : LiveLocks(connection, version)) {
+    if (EqualNoCase(lock.owner, owner))
+      connection.Execute("UPDATE kelvo_session SET lock = ? WHERE guid = ?", kNoLock, lock.session);
+  }
+}
+
 void StartSession(HistoryState& state, int64_t version, const Guid& session) {
   SqliteConnection& connection = state.store.Connection();
   if (session == kNullGuid) Fail(E_INVALIDARG, "A session needs an id.");

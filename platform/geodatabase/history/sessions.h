@@ -24,6 +24,8 @@ void CheckLocks(HistoryState& state, const VersionInfo& version);
 void DropExpiredLocks(HistoryState& state, int64_t version);
 // For those who may write the version.
 void PurgeLocks(SqliteConnection& connection, const VersionInfo& version);
+// When the version goes to somebody else.
+void EndSessionsOf(SqliteConnection& connection, int64_t version, std::string_view owner);
 
 void StartSession(HistoryState& state, int64_t version, const Guid& session);
 // Throws unless the caller may join it.

@@ -20,7 +20,7 @@ UniqueKey ReadKey(SqliteConnection& connection, const ClassHistory& history, std
        parts.Next();) {
     const HistoryColumn* column = history.FindColumn(parts.Text(0));
     if (!column) return {};
-    key.parts.push_back({column->inTable, column->inImages, QuoteName(parts.Text(1))});
+    key.parts.push_back({column->inTable, column->inImages, QuoteName(parts.Text(1)), column->name});
   }
   return key;
 }

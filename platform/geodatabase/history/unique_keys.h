@@ -9,6 +9,7 @@ namespace kelvo::history {
 struct UniqueKey {
   struct Part {
     String inTable, inImages, collation;  // quoted
+    String column = {};
   };
   // None for a partial index and for one on an expression: their rivals cannot be looked up.
   std::vector<Part> parts;

@@ -62,7 +62,10 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   }
 
   void SetOwner(std::string_view owner) override {
-    Alter(false, [&](const VersionInfo& info) { RenameVersion(File(), Id(), owner, PlainName(info)); });
+    Alter(false, [&](const VersionInfo& info) {
+      RenameVersion(File(), Id(), owner, PlainName(info));
+      if (!EqualNoCase(owner, info.owner)) EndSessionsOf(File(), Id(), info.owner);
+    });
   }
 
   void SetDescription(std::string_view description) override {
@@ -96,7 +99,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   std::vector<String> GetModifiedClasses(Moment since) override {
     std::vector<String> modified;
     for (const ClassHistoryPtr& history : Shared().VersionedClasses()) {
-      if (!ReadDifferences(File(), *history, Id(), since, State().moment).empty()) modified.push_back(history->name);
+      if (!ReadDifferences(Shared(), *history, Id(), since, State().moment).empty()) modified.push_back(history->name);
     }
     return modified;
   }

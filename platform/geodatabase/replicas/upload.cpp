@@ -147,8 +147,13 @@ class TableUpload {
       m_outcome.waitingAdds.erase(row.globalId);
       if (const ComPtr<IRow> stored = Find(row.globalId)) present.Add(stored->Id());
     }
-    if (VersionOfRows(m_info, m_scope.Version().State()) == 0)
-      history::FreeUniqueValues(m_store.Connection(), *m_store.History().State().HistoryOf(m_info.id), present);
+    HistoryState& history = m_store.History().State();
+    history.exchanging.clear();
+    if (VersionOfRows(m_info, m_scope.Version().State()) == 0) {
+      history::FreeUniqueValues(m_store.Connection(), *history.HistoryOf(m_info.id), present);
+    } else {
+      for (const int64_t id : present) history.exchanging.emplace(m_info.id, id);
+    }
     for (size_t i = 0; i < m_waiting.size(); ++i) {
       SentRow row = m_waiting[i].first;
       if (std::optional<Refusal> refusal = Take(row, m_waiting[i].second)) return std::pair(i, std::move(*refusal));

@@ -1,6 +1,9 @@
 #include "geodatabase/store/row_writer.h"
 
+#include <algorithm>
+
 #include "base/deadline.h"
+#include "geodatabase/history/history_state.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"
@@ -64,6 +67,7 @@ class RowWriter {
     keepId ? KeepId() : NewId();
     if (Info().registered) FillComputedDefaults();
     CompleteRow(m_table, *m_plan, row, nullptr);
+    CheckUniqueValues(row->cells[Info().objectId].i, nullptr);
     Info().registered ? Run(m_plan->insertAll, m_plan->layout->classFields) : InsertForeign();
     if (row->cells[Info().objectId].IsNull())
       row->Fill(Info().objectId, Cell::OfInt(m_store.Connection().LastInsertId()));
@@ -81,6 +85,7 @@ class RowWriter {
     if (Info().globalId >= 0 && !HasGiven(Info().globalId)) row->origins[Info().globalId] = Origin::None;
     if (!ReadStoredValues(id)) FailMissingRow(Info(), id);
     CompleteRow(m_table, *m_plan, row, row->stored.Cells());
+    CheckUniqueValues(id, row->stored.Cells());
     std::vector<int> fields;
     String sql;
     for (int field : m_plan->layout->classFields) {
@@ -153,6 +158,25 @@ class RowWriter {
                           m_plan->source.name + sameId,
                       id)
         .has_value();
+  }
+
+  void CheckUniqueValues(int64_t id, const Cell* before) {
+    if (m_plan->uniqueKeys.empty()) return;
+    auto& exchanging = m_store.History().State().exchanging;
+    exchanging.erase({Info().id, id});
+    for (const WritePlan::UniqueKey& key : m_plan->uniqueKeys) {
+      const auto isNull = [&](int field) { return m_row->cells[field].IsNull(); };
+      const auto changes = [&](int field) { return !before || CompareCells(m_row->cells[field], before[field]) != 0; };
+      if (std::ranges::any_of(key.fields, isNull) || std::ranges::none_of(key.fields, changes)) continue;
+      CachedStatement rows = m_store.Prepare(key.find);
+      for (size_t i = 0; i < key.fields.size(); ++i)
+        BindCell(*rows, static_cast<int>(i) + 1, m_row->cells[key.fields[i]]);
+      while (rows->Next()) {
+        const int64_t other = rows->Integer(0);
+        if (other != id && !exchanging.contains({Info().id, other}))
+          FailRow(E_FIELD_VALUE, "UNIQUE constraint failed: " + key.columns);
+      }
+    }
   }
 
   // Those of a table that another program made. The view of a branch would not compute them.

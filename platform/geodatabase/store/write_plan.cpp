@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/history/unique_keys.h"
 #include "geodatabase/rule_expressions.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/store.h"
@@ -28,6 +30,25 @@ std::vector<WritePlan::Rule> ReadRules(const TableInfo& info) {
     if (read.expression) rules.push_back(std::move(read));
   }
   return rules;
+}
+
+std::vector<WritePlan::UniqueKey> ReadUniqueKeys(ITable& table, const WritePlan& plan) {
+  Store& store = table.GetStore();
+  const history::ClassHistoryPtr history = store.History().State().HistoryOf(plan.entry->id);
+  std::vector<WritePlan::UniqueKey> keys;
+  for (const history::UniqueKey& known : history::ReadOtherKeys(store.Connection(), *history)) {
+    WritePlan::UniqueKey key;
+    String values;
+    for (const history::UniqueKey::Part& part : known.parts) {
+      key.fields.push_back(plan.Info().fields.Find(part.column));
+      key.columns += Format("%s%s.%s", key.columns.empty() ? "" : ", ", plan.entry->tableName, part.column);
+      values += Format(" AND %s = ? COLLATE %s", part.inTable, part.collation);
+    }
+    key.find = Format("SELECT %s FROM %s WHERE 1%s", plan.idColumn, plan.source.name, values);
+    // Those that cannot be looked up are asked at the post.
+    if (!known.parts.empty() && std::ranges::count(key.fields, -1) == 0) keys.push_back(std::move(key));
+  }
+  return keys;
 }
 
 bool HasOwnSequence(Store& store, const DatasetEntry& entry) {
@@ -71,6 +92,7 @@ std::shared_ptr<const WritePlan> MakeWritePlan(ITable& table) {
   plan->edited = TrackingField(info, info.tracking.edited);
   plan->rules = ReadRules(info);
   plan->dirtyAreas = OpenDirtyAreas(table);
+  if (!plan->source.changed.empty()) plan->uniqueKeys = ReadUniqueKeys(table, *plan);
   if (info.registered) {
     plan->drawsIds =
         !plan->source.changed.empty() || !plan->rules.empty() || !HasOwnSequence(table.GetStore(), *plan->entry);

@@ -20,6 +20,13 @@ struct WritePlan {
     bool readsClock = false;
   };
 
+  struct UniqueKey {
+    std::vector<int> fields;
+    String columns;
+    // Gives the ids of the rows with these values.
+    String find;
+  };
+
   const TableInfo& Info() const { return *entry->table; }
 
   DatasetEntryPtr entry;
@@ -32,6 +39,8 @@ struct WritePlan {
   // Positions, -1 for none.
   int creator = -1, created = -1, editor = -1, edited = -1;
   std::vector<Rule> rules;
+  // Of a branch, whose view has no indexes that would judge its rows.
+  std::vector<UniqueKey> uniqueKeys;
   // Held open, or each edited row would plan the writing of its dirty area anew.
   std::vector<ComPtr<ITable>> dirtyAreas;
 };

@@ -23,7 +23,7 @@ inline constexpr EndColumns kEnds[] = {kFrom, kTo};
 inline constexpr Column kType = "ASSOCIATIONTYPE", kContentVisible = "ISCONTENTVISIBLE", kPercentAlong = "PERCENTALONG";
 
 inline constexpr Column kSourceId = kFeatureMentions[2].source, kFeatureId = kFeatureMentions[2].feature,
-                        kTerminalId = "TERMINALID";
+                        kTerminalId = kSubnetworkTerminal;
 inline constexpr std::pair<Column, String SubnetworkSource::*> kSubnetworkTexts[] = {
     {"NETWORKNAME", &SubnetworkSource::network},     {"LEVELNAME", &SubnetworkSource::level},
     {"SOURCENAME", &SubnetworkSource::source},       {"SUBNETWORKNAME", &SubnetworkSource::subnetwork},
