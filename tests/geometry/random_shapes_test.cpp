@@ -221,6 +221,30 @@ void AddLake(const Vertex& middle, size_t side, Shape* island) {
   }
 }
 
+// Without a reference there is but one plane, in which GEOS knows the answer.
+TEST(RandomShapes, HolesShrinkByTheDistance) {
+  std::mt19937 random(Seed(5));
+  std::uniform_real_distribution<double> side(3, 60);
+  for (int round = 0; round < 20; ++round) {
+    Shape land = Box(0, 0, 700, 700);
+    Shape islands = land.EmptyCopy();
+    for (int hole = 0; hole < 49; ++hole) {
+      const double x = 100.0 * (hole % 7) + 20, y = 100.0 * (hole / 7) + 20, width = side(random),
+                   height = side(random);
+      land.AddPart(Box(x, y, x + width, y + height));
+      land.parts.back().kind = PartKind::hole;
+      if (hole % 5 == 0) islands.AddPart(Box(x + width / 3, y + height / 3, x + width / 2, y + height / 2));
+    }
+    land.AddPart(islands);
+    const double metres = side(random) / 3;
+    const geo::Geom expected = geo::Own(GEOSBuffer_r(geo::Geos(), geo::ToGeos(land).get(), metres, 32));
+    const geo::Geom found = geo::ToGeos(Buffer(land, metres));
+    double area = 0;
+    GEOSArea_r(geo::Geos(), geo::Own(GEOSSymDifference_r(geo::Geos(), expected.get(), found.get())).get(), &area);
+    EXPECT_LT(area, 0.5) << metres << TextOf(land);
+  }
+}
+
 // On the meridian of 180 degrees, in Fiji's own grid.
 Shape Island(std::mt19937& random, GeometryType type) {
   std::uniform_real_distribution<double> away(20, 30e3);

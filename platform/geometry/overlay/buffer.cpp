@@ -28,6 +28,7 @@ constexpr double kReachOfPlane = 19'960'000;
 constexpr double kMetresOfRegion = 150'000;
 // The sides of a zigzag cross each other, and GEOS works out every crossing.
 constexpr size_t kVerticesOfRun = 50;
+constexpr size_t kVerticesOfHole = 4 * kVerticesOfRun;
 constexpr size_t kMostRegions = 2000;
 // How far the result may stray: a part of the distance, or of the length of a long outline.
 constexpr double kDeviationOfDistance = 1e-5, kDeviationOfLength = 1e-8;
@@ -133,6 +134,7 @@ class Bufferer {
     ISpatialReference* const own = IsOnGlobe() ? shape.reference : m_globe;
     m_toGlobe = Projector::Create(own, m_globe);
     m_fromGlobe = Projector::Create(m_globe, own);
+    if (shape.PartCount() > shape.OuterRingCount()) TakeOutHoles();
     DivideIntoRegions();
   }
 
@@ -146,7 +148,7 @@ class Bufferer {
       areas.push_back(m_shape);
       geo::WrapAroundWorld(&areas.back());
     }
-    return United(areas, m_shape.reference);
+    return WithHoles(United(areas, m_shape.reference));
   }
 
  private:
@@ -161,6 +163,49 @@ class Bufferer {
   bool IsArea() const { return geo::HasRings(m_shape.type); }
   double Deviation(ISpatialReference* in) const { return m_deviation * geo::UnitsOfMetre(in); }
   [[noreturn]] static void RefusePlace() { Fail(E_INVALIDARG, "The geometry has no place on the globe."); }
+
+  // What remains of a hole has nothing to do with all else, unless an island lies in it.
+  void TakeOutHoles() {
+    Simplify(&m_shape);
+    m_deviation = kDeviationOfDistance * m_metres;
+    m_holes = m_shape.EmptyCopy();
+    BoxIndex islands;
+    for (size_t ring = 0; ring < m_shape.PartCount(); ring = geo::PolygonEnd(m_shape, ring)) {
+      islands.Add(geo::PlainBounds(m_shape.PartAt(ring)));
+    }
+    Shape rest = m_shape.EmptyCopy();
+    for (size_t part = 0; part < m_shape.PartCount(); ++part) {
+      const PartKind kind = m_shape.parts[part].kind;
+      const Shape ring = m_shape.PartAt(part);
+      const bool isLone = kind == PartKind::hole && islands.Meeting(geo::PlainBounds(ring), 0).size() == 1;
+      if (!isLone || !Shrink(ring)) geo::CopyPart(m_shape, part, kind, &rest);
+    }
+    m_shape = std::move(rest);
+  }
+
+  // False when the hole is too large for one plane.
+  bool Shrink(const Shape& hole) {
+    Shape places = hole, inPlane = hole;
+    if (hole.VertexCount() > kVerticesOfHole || !m_toGlobe->Apply(&places)) return false;
+    Region region{places.VertexAt(0), {}, {}};
+    for (size_t i = 0; i < places.VertexCount(); ++i) {
+      if (!Holds(region, places.VertexAt(i))) return false;
+    }
+    BringToPlane(region, &inPlane);
+    const geo::Geom core = geo::Own(GEOSBuffer_r(Geos(), geo::ToGeos(inPlane).get(), -m_metres, m_chordsOfQuarter));
+    region.buffer = geo::FromGeos(core.get(), GeometryType::Polygon);
+    Shape left;
+    if (!CarryBack(region, &left)) return false;
+    m_holes.AddPart(left);
+    return true;
+  }
+
+  Shape WithHoles(Shape area) const {
+    if (m_holes.IsEmpty()) return area;
+    Shape holes = m_holes;
+    if (!Project(&holes, area.reference)) RefusePlace();
+    return Difference(area, holes);
+  }
 
   void DivideIntoRegions() {
     Shape outline = IsArea() ? Boundary(m_shape) : m_shape;
@@ -203,11 +248,15 @@ class Bufferer {
     return m_regions.emplace_back(Region{place, {}, {}});
   }
 
-  void AddRun(Shape run, Region* region) {
-    const Mover toPlane = [region, toGlobe = geo::MoverOf(*m_toGlobe)](Vertex* place) {
-      return toGlobe(place) && std::isfinite((*place = ToPlane(region->middle, *place)).x);
+  void BringToPlane(const Region& region, Shape* shape) const {
+    const Mover toPlane = [&region, toGlobe = geo::MoverOf(*m_toGlobe)](Vertex* place) {
+      return toGlobe(place) && std::isfinite((*place = ToPlane(region.middle, *place)).x);
     };
-    if (IsOnGlobe() && !geo::FollowEdges(run, toPlane, nullptr, Deviation(nullptr), &run)) RefusePlace();
+    if (IsOnGlobe() && !geo::FollowEdges(*shape, toPlane, nullptr, Deviation(nullptr), shape)) RefusePlace();
+  }
+
+  void AddRun(Shape run, Region* region) {
+    BringToPlane(*region, &run);
     if (geo::HasSegments(run.type)) {
       Shape pieces = run.EmptyCopy();
       AddOpenPieces(run, 0, run.VertexCount(), &pieces);
@@ -240,7 +289,7 @@ class Bufferer {
     }
     if (IsArea() && !geo::ProjectWhole(m_shape, *m_toGlobe, &areas.emplace_back())) RefusePlace();
     for (Shape& area : areas) geo::PutOnEnds(&area);
-    return United(areas, m_globe);
+    return WithHoles(United(areas, m_globe));
   }
 
   Shape InsideOnGlobe(const Region& region, size_t part) const {
@@ -256,10 +305,12 @@ class Bufferer {
   Shape m_shape;
   const double m_metres;
   double m_deviation = 0;
-  int m_chordsOfQuarter = 0;
+  int m_chordsOfQuarter = 32;
   const ComPtr<ISpatialReference> m_globe = FindReference(kWgs84);
   std::shared_ptr<const Projector> m_toGlobe, m_fromGlobe;
   std::vector<Region> m_regions;
+  // As they remain.
+  Shape m_holes;
 };
 
 }  // namespace
