@@ -30,6 +30,8 @@ using geo::Pj;
 using geo::ProjContext;
 
 constexpr int kBoxSamples = 32;
+// A polar map has the other pole infinitely far away, which PROJ's rounding makes a number.
+constexpr double kEndless = 1e12;
 // Most layers are in a datum of their own and are read in this one.
 constexpr char kWebDatum[] = "World Geodetic System 1984";
 
@@ -108,7 +110,7 @@ class Chain {
     *x = place.v[0];
     *y = place.v[1];
     if (withHeight && !m_heightChain) *z = place.v[2];
-    return std::isfinite(*x) && std::isfinite(*y) && (!IsFar(fromX) || ComesBack(*x, *y, fromX, fromY));
+    return std::abs(*x) < kEndless && std::abs(*y) < kEndless && (!IsFar(fromX) || ComesBack(*x, *y, fromX, fromY));
   }
 
   // Sent forth and back once more, a place moves by as much as it has moved already. Where PROJ takes another

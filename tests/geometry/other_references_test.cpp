@@ -96,6 +96,32 @@ TEST(OtherReferences, DistancesAreThoseOnTheGlobe) {
   }
 }
 
+TEST(OtherReferences, AFilterRoundAPoleFindsOnlyWhatReachesIt) {
+  const Shape filter = ShapeOf("-900000,-500000,700000,1200000", 3413);
+  const auto matches = [&](SpatialRelation relation, double south, double north) {
+    return SpatialTest(filter, relation, {.reference = Reference(kWgs84)})
+        .Matches(Stored(PolygonShape({-180, south, 180, north, Reference(kWgs84)})));
+  };
+  EXPECT_FALSE(matches(SpatialRelation::Intersects, -90, -60));
+  EXPECT_FALSE(matches(SpatialRelation::Within, -90, -60));
+  EXPECT_FALSE(matches(SpatialRelation::Intersects, -90, 70));
+  EXPECT_TRUE(matches(SpatialRelation::Intersects, -90, 85));
+  EXPECT_FALSE(matches(SpatialRelation::Within, -90, 85));
+  EXPECT_TRUE(matches(SpatialRelation::Within, 60, 90));
+}
+
+TEST(OtherReferences, WhatReachesOverTheEdgeOfTheWorldLiesWithinItself) {
+  for (const int32_t code : {kWgs84, 3857}) {
+    Shape islands = ShapeOf(Json("MultiPolygon",
+                                 "[[[[179,-17],[180,-17],[180,-16],[179,-17]]],"
+                                 "[[[-180,-17],[-179,-16],[-180,-16],[-180,-17]]]]"),
+                            kWgs84);
+    const String stored = Stored(islands);
+    Project(&islands, Reference(code));
+    EXPECT_TRUE(SpatialTest(islands, SpatialRelation::Within, {.reference = Reference(kWgs84)}).Matches(stored));
+  }
+}
+
 TEST(OtherReferences, WhatLiesOnTheEdgeOfTheWorldIsInsideWhatReachesOverIt) {
   const String fiji = Json("MultiPolygon",
                            "[[[[177,-19],[180,-19],[180,-16],[177,-16],[177,-19]]],"

@@ -7,6 +7,7 @@
 #include "geometry/detail/bounded_cache.h"
 #include "geometry/detail/coordinate_system.h"
 #include "geometry/detail/structure.h"
+#include "geometry/measure.h"
 #include "geometry/overlay.h"
 
 namespace kelvo::geo {
@@ -17,7 +18,7 @@ constexpr double kMetresOfDegree = 111'319;
 constexpr double kStraightMetres = 100;
 // Where one datum transformation hands over to the next, an edge jumps by less.
 constexpr double kTearMetres = 1000;
-// An edge across a continent may stray by centimetres: this part of its length.
+// The outline of a continent may stray by centimetres: this part of its length.
 constexpr double kDeviationOfLength = 1e-8;
 constexpr int kMostHalvings = 22;
 constexpr size_t kMostAddedVertices = 200'000;
@@ -65,6 +66,7 @@ class EdgeFollower {
     if (kind == PartKind::hole) Unwind(m_middleOfOuterRing, &m_last);
     m_out.StartPart(kind);
     m_out.AddVertex(m_last);
+    m_edgeDeviation = std::max(m_deviation, m_deviationOfUnit * Length(shape.PartAt(part)));
     for (size_t i = begin + 1; i < shape.parts[part].end; ++i) {
       Vertex end = shape.VertexAt(i);
       if (!m_move(&end)) return false;
@@ -72,7 +74,6 @@ class EdgeFollower {
         m_out.AddVertex(end);
         continue;
       }
-      m_edgeDeviation = std::max(m_deviation, m_deviationOfUnit * Separation(shape.VertexAt(i - 1), shape.VertexAt(i)));
       if (!Follow(shape.VertexAt(i - 1), shape.VertexAt(i), end, 0)) return false;
     }
     if (kind == PartKind::outerRing && PolygonEnd(shape, part) > part + 1) {

@@ -5,6 +5,7 @@
 
 #include "geometry/detail/geos.h"
 #include "geometry/detail/outline.h"
+#include "geometry/detail/seam.h"
 #include "geometry/detail/structure.h"
 #include "geometry/overlay.h"
 #include "geometry/overlay/chord_index.h"
@@ -254,6 +255,10 @@ struct SpatialTest::State {
     constexpr double kEndless = std::numeric_limits<double>::max();
     bounds = {-kEndless, -kEndless, kEndless, kEndless};
     toFilter = Projector::Create(reference, filter.reference);
+    around = filter.Bounds();
+    around.Project(reference);
+    // The edges of the box are bent there.
+    around = Widened(around, (around.Width() + around.Height()) / 100);
     tolerance *= geo::UnitsOfMetre(filter.reference) / geo::UnitsOfMetre(reference);
     Take(std::move(filter));
     const bool takesAllInside =
@@ -266,7 +271,8 @@ struct SpatialTest::State {
   }
 
   void Take(Shape filter) {
-    geo::RepeatAroundWorld(&filter);
+    // A row holds the filter once.
+    relation.code == SpatialRelation::Within ? geo::WrapAroundWorld(&filter) : geo::RepeatAroundWorld(&filter);
     inner = outer = filter.Bounds();
     if (served) {
       const Envelope other = served->Filter().Bounds();
@@ -309,6 +315,27 @@ struct SpatialTest::State {
     return outline.IsAtOutline(row) ? outline.HoldsWithin(relation, row) : plane->Holds(relation, row);
   }
 
+  void BringToFilter() {
+    const bool isCut = row.type == GeometryType::Polygon && geo::LiesOnBothEnds(row, geo::WorldSpanOf(reference));
+    if (!geo::ProjectWhole(row, *toFilter, &row)) {
+      // What reaches to where the filter's reference has no place would lie round all that it has, as that of the south
+      // pole round the Arctic.
+      if (geo::HasSegments(row.type) && !around.IsEmpty()) {
+        const geo::Geom whole = geo::Mended(ToGeos(row), true);
+        TakeRow(geo::Own(GEOSClipByRect_r(Geos(), whole.get(), around.xMin, around.yMin, around.xMax, around.yMax)));
+      }
+      if (!geo::ProjectWhole(row, *toFilter, &row)) toFilter->Apply(&row);
+    }
+    // Parts that met where the map of the rows ends are one.
+    if (isCut) TakeRow(geo::Mended(ToGeos(row), true));
+  }
+
+  void TakeRow(const geo::Geom& geometry) {
+    const ComPtr<ISpatialReference> own = row.reference;
+    row = geo::FromGeos(geometry.get(), row.type);
+    row.reference = own;
+  }
+
   bool Matches(std::string_view stored) {
     if (!plane) return false;
     Envelope box = StoredEnvelope(stored);
@@ -316,7 +343,7 @@ struct SpatialTest::State {
       if (inside.Contains(box)) return true;
       if (box.IsEmpty()) return false;
       ReadStored(stored, reference, &row);
-      if (!geo::ProjectWhole(row, *toFilter, &row)) toFilter->Apply(&row);
+      BringToFilter();
       box = row.Bounds();
     }
     std::optional<bool> decided = Decide(box);
@@ -343,7 +370,7 @@ struct SpatialTest::State {
   std::vector<Envelope> rectangles;
   // Set when the rows are brought to the filter; those in `inside` match without that.
   std::shared_ptr<const Projector> toFilter;
-  Envelope inside;
+  Envelope inside, around;
   Shape row;
 };
 
