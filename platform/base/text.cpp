@@ -77,6 +77,15 @@ bool EndsWithNoCase(std::string_view text, std::string_view suffix) noexcept {
   return last <= all && EqualNoCase(text.substr(FirstChars(text, all - last).size()), suffix);
 }
 
+bool IsSlipOf(std::string_view name, std::string_view text) noexcept {
+  if (text.size() != name.size()) return false;
+  const auto isSame = [](char a, char b) { return LowerAscii(a) == LowerAscii(b); };
+  const auto at = std::ranges::mismatch(text, name, isSame).in1 - text.begin();
+  const std::string_view asked = name.substr(at), given = text.substr(at);
+  if (given.size() < 2) return given.empty();
+  return isSame(given[0], asked[1]) && isSame(given[1], asked[0]) && EqualAsciiNoCase(given.substr(2), asked.substr(2));
+}
+
 size_t NoCaseHash::operator()(std::string_view text) const noexcept {
   // FNV-1a.
   uint64_t hash = 0xCBF29CE484222325;

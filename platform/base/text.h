@@ -20,6 +20,9 @@ int CompareNoCase(std::string_view a, std::string_view b) noexcept;
 inline bool EqualNoCase(std::string_view a, std::string_view b) noexcept { return CompareNoCase(a, b) == 0; }
 bool StartsWithNoCase(std::string_view text, std::string_view prefix) noexcept;
 bool EndsWithNoCase(std::string_view text, std::string_view suffix) noexcept;
+// Whether somebody who wrote this meant that name, which is ASCII: only capitals differ, or two neighbouring letters
+// stand in the wrong order.
+bool IsSlipOf(std::string_view name, std::string_view text) noexcept;
 
 struct NoCaseLess {
   using is_transparent = void;

@@ -9,6 +9,7 @@ namespace kelvo {
 
 class JSONWriter;
 class IJSONObject;
+struct ParameterName;
 
 struct AssetMapping {
   // Of `flags`: made by a conversion, and those that belong to the client, which are only kept.
@@ -25,6 +26,7 @@ struct AssetMapping {
 
 // E_INVALIDARG and the member's name for a wrong type, an id that is no GUID, and for a missing id, name or hash.
 HRESULT ReadJSON(IJSONObject* json, AssetMapping* mapping, String* failedKey);
+extern const ParameterName kAssetMapNames[12];
 // One element of the open array, without empty texts.
 void WriteJSON(const AssetMapping& mapping, JSONWriter& writer);
 

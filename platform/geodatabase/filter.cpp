@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "com/class_table.h"
 #include "geometry/geometry.h"
-#include "json/document.h"
+#include "json/parameters.h"
 #include "xml/members.h"
 
 namespace kelvo {
@@ -137,6 +137,9 @@ const ValueType ValueTraits<TextSearch>::kType = {kTextSearchClass, "TextSearch"
 const ValueType ValueTraits<QueryFilter>::kType = {kQueryFilterClass, "QueryFilter", kFilterMembers};
 
 ComPtr<IQueryFilter> MakeFilter(QueryFilter filter) { return MakeObject(std::move(filter)); }
+
+constinit const ParameterName kTextSearchNames[] = {
+    {"searchTerms"}, {"sqlExpression"}, {"searchKind"}, {"searchOperator"}, {"onFields"}};
 
 std::optional<std::vector<TextSearch>> ReadTextSearch(std::string_view json) {
   const ComPtr<IJSONArray> list = TryParseJSON<IJSONArray>(json);

@@ -13,6 +13,8 @@
 // What to search for in a table.
 namespace kelvo {
 
+struct ParameterName;
+
 // One entry of a full-text search. Letters are compared without regard to case and accents.
 struct TextSearch {
   static constexpr int32_t kWords = 1;
@@ -33,6 +35,8 @@ struct TextSearch {
 // From an array of {"onFields", "searchTerms", "searchKind": "words" | "prefix", "sqlExpression"}; nothing from any
 // other text.
 std::optional<std::vector<TextSearch>> ReadTextSearch(std::string_view json);
+// What such an element may have.
+extern const ParameterName kTextSearchNames[5];
 
 // What to search for. All criteria hold together; then come order and page.
 struct QueryFilter {

@@ -11,6 +11,8 @@
 // Editing templates that live in the data, in two tables without history: all versions and moments share them.
 namespace kelvo {
 
+struct ParameterName;
+
 enum class TemplateType : int32_t { Feature = 0, Group = 1, Preset = 2 };
 enum class TemplateStatus : int32_t { Private = 0, Protected = 1 };
 
@@ -70,6 +72,8 @@ class TemplateStore {
 
 // A definition is {"attributes", "relationships": [{"relationshipClass" or "relationshipId", "template"}]} for a
 // feature template, and {"basePart", "parts": [{"template", "dataset", "geometry", "attributes"}]} for the others.
+
+extern const ParameterName kTemplateDefinitionNames[4];
 
 // What a definition names, as far as it can be read; EncodeDefinition refuses the rest.
 struct TemplateReferences {

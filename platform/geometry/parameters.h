@@ -7,6 +7,9 @@
 // Shapes, references and transformations as the parameters of a request.
 namespace kelvo {
 
+// What the objects of ReadShape, ReadReference and ReadTransformation may have.
+extern const ParameterName kShapeNames[8], kReferenceNames[5], kTransformationNames[3];
+
 // Of any type, as JSON, "x,y" or a box.
 bool Take(IJSONObject* input, std::string_view key, Shape* value);
 // Null for the unknown reference.

@@ -8,6 +8,7 @@
 #include "geometry/detail/coordinate_system.h"
 #include "geometry/detail/json_values.h"
 #include "geometry/encoding.h"
+#include "geometry/parameters.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 
@@ -80,7 +81,11 @@ bool ReadSteps(const Variant& json, std::vector<DatumStep>* steps) {
   return !steps->empty();
 }
 
+constexpr ParameterName kStepNames[] = {{c_code}, {"forward"}};
+
 }  // namespace
+
+constinit const ParameterName kTransformationNames[] = {{c_code}, {"forward"}, {"steps", kStepNames}};
 
 const std::vector<DatumStep>& geo::StepsOf(IGeoTransformation* transformation) { return Of(transformation).steps; }
 

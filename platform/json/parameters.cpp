@@ -34,6 +34,19 @@ std::optional<int64_t> IntegerOf(const Variant& value) {
   return value.IsText() ? IntegerOf(value.Text()) : std::nullopt;
 }
 
+std::string_view FindMisspeltIn(JSONNode& node, std::span<const ParameterName> names) {
+  ComPtr<IJSONObject> object;
+  ComPtr<IJSONArray> list;
+  if (names.empty()) return {};
+  if (node.Get(&object)) return FindMisspelt(object, names);
+  std::string_view misspelt;
+  if (!node.Get(&list)) return misspelt;
+  for (int32_t i = 0; misspelt.empty() && i < list->Count(); ++i) {
+    if (list->Get(i, &object)) misspelt = FindMisspelt(object, names);
+  }
+  return misspelt;
+}
+
 }  // namespace
 
 bool IsGiven(IJSONObject* input, std::string_view key) {
@@ -174,14 +187,23 @@ bool Readable(HRESULT result) {
 }
 
 std::string_view FindMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
-  for (const JSONMember& member : input->Members()) {
-    const auto isExact = [&](const ParameterName& known) { return member.key == known.name; };
-    const auto isNear = [&](const ParameterName& known) { return EqualNoCase(member.key, known.name); };
-    if (std::ranges::none_of(names, isExact) && std::ranges::any_of(names, isNear) && IsFilled(input, member.key)) {
+  for (JSONMember& member : input->Members()) {
+    const auto isOf = [&](const ParameterName& row) { return row.name == member.key || row.name == kAnyName; };
+    const auto isSlip = [&](const ParameterName& row) { return IsSlipOf(row.name, member.key); };
+    const auto row = std::ranges::find_if(names, isOf);
+    if (row != names.end()) {
+      const std::string_view misspelt = FindMisspeltIn(member.node, row->inside);
+      if (!misspelt.empty()) return misspelt;
+    } else if (std::ranges::any_of(names, isSlip) && IsFilled(input, member.key)) {
       return member.key;
     }
   }
   return {};
+}
+
+void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
+  const std::string_view misspelt = FindMisspelt(input, names);
+  if (!misspelt.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, misspelt));
 }
 
 void SettleUnread(IJSONObject* input, std::string_view key, Need need) {

@@ -43,8 +43,8 @@ struct RequestParameters {
   std::string_view badKey;
 };
 
-// Of an operation that changes something. It also refuses a key that differs from one of its table only in its letters:
-// with `gdbversion` the edit would go to DEFAULT, and without `record` parcels are deleted.
+// Of an operation that changes something. It also refuses a name that is a slip of one that it knows: with `gdbversion`
+// the edit would go to DEFAULT, and without `record` parcels are deleted.
 struct ChangingParameters : RequestParameters {};
 
 // Neither absent, null nor an empty text: a form sends all its fields. Its null is the text "null".
@@ -176,10 +176,42 @@ enum class Need {
   Lenient,
 };
 
+struct ParameterName;
+
+// A table of names that is good for ever.
+class NamesInside {
+ public:
+  constexpr NamesInside() = default;
+  template <size_t count>
+  constexpr NamesInside(const ParameterName (&names)[count]) : m_names(names), m_count(count) {}
+
+  constexpr operator std::span<const ParameterName>() const;
+
+ private:
+  const ParameterName* m_names = nullptr;
+  size_t m_count = 0;
+};
+
+// A name that the reader of an object knows. The table of them stands beside the reader:
+//
+//   constexpr ParameterName kSplitNames[] = {{c_objectId}, {c_geometry, kShapeNames}};
 struct ParameterName {
+  // kAnyName in an object whose keys are ids.
   std::string_view name;
+  // Those of the object behind it, or of each object in its list. Without them any name is good there, as for columns.
+  NamesInside inside = {};
   Need need = Need::Exact;
 };
+
+inline constexpr std::string_view kAnyName = "*";
+
+constexpr NamesInside::operator std::span<const ParameterName>() const { return {m_names, m_count}; }
+
+// The first name of the input, at any depth, that is a slip of one of these. Empty for none; one that holds nothing
+// loses nothing.
+std::string_view FindMisspelt(IJSONObject* input, std::span<const ParameterName> names);
+// For what is read apart from the parameters of its operation.
+void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names);
 
 template <class Parameters>
 struct ParameterKey {
@@ -187,16 +219,14 @@ struct ParameterKey {
   // Called only when the input has the key.
   bool (*read)(Parameters& parameters, std::string_view key);
   Need need = Need::Exact;
+  // Heeded where the operation changes something.
+  NamesInside inside = {};
 };
-
-// The key of the input that differs from one of the names only in its letters. Empty for none; one that holds nothing
-// loses nothing.
-std::string_view FindMisspelt(IJSONObject* input, std::span<const ParameterName> names);
 
 template <const auto& keys>
 inline constexpr auto kNamesOf = [] {
   std::array<ParameterName, std::size(keys)> names;
-  for (size_t row = 0; row < names.size(); ++row) names[row] = {keys[row].name, keys[row].need};
+  for (size_t row = 0; row < names.size(); ++row) names[row] = {keys[row].name, keys[row].inside, keys[row].need};
   return names;
 }();
 

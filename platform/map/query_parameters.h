@@ -136,8 +136,12 @@ bool ReadGeometryOfType(Parameters& parameters, std::string_view key) {
 
 template <class P>
 inline constexpr ParameterKey<P> kPlaceKeys[] = {
-    {c_geometryType, Plain<&P::geometryType>}, {c_geometry, ReadGeometryOfType<P>}, {"inSR", Plain<&P::inSR>},
-    {"spatialRel", Plain<&P::spatialRel>},     {"distance", Plain<&P::distance>},   {"units", Plain<&P::units>},
+    {c_geometryType, Plain<&P::geometryType>},
+    {c_geometry, ReadGeometryOfType<P>, Need::Exact, kShapeNames},
+    {"inSR", Plain<&P::inSR>, Need::Exact, kReferenceNames},
+    {"spatialRel", Plain<&P::spatialRel>},
+    {"distance", Plain<&P::distance>},
+    {"units", Plain<&P::units>},
 };
 
 template <class P>
@@ -145,7 +149,7 @@ inline constexpr ParameterKey<P> kOwnRowKeys[] = {
     {c_objectIds, Plain<&P::objectIds>},
     {"where", Unchecked<&P::where>},
     {"time", Plain<&P::time>},
-    {"fullText", Plain<&P::fullText>},
+    {"fullText", Plain<&P::fullText>, Need::Exact, kTextSearchNames},
 };
 
 template <class P>

@@ -13,6 +13,7 @@
 namespace kelvo {
 
 class IJSONObject;
+struct ParameterName;
 
 // Which class has which of them stands in parcels/definition.cpp.
 namespace parcelColumns {
@@ -80,6 +81,7 @@ struct FieldMapEntry {
 ParcelReference ReadParcel(IJSONObject* json);
 // {"sourceLayerId", "sourceField", "targetLayerId", "targetField"}
 FieldMapEntry ReadFieldMapEntry(IJSONObject* json);
+extern const ParameterName kParcelNames[2], kFieldMapNames[4];
 // Nothing when it is absent, null or empty. Anything else that is no record's id is E_INVALIDARG: without a record
 // parcels are deleted, not retired, and a typing error must not do that.
 std::optional<Guid> ReadRecord(IJSONObject* input, std::string_view key);

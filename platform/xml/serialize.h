@@ -10,6 +10,8 @@ namespace kelvo {
 
 // Option: geometries leave their spatial reference out.
 inline constexpr std::string_view kNoSpatialReference = "NoSpatialReference";
+// Option of a message that changes something: Find refuses a member whose name is a slip of the one that it seeks.
+inline constexpr std::string_view kRefuseSlips = "RefuseSlips";
 
 // One XML element, being read or written.
 struct IXMLSerializeData : IUnknown {

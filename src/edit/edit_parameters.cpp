@@ -17,6 +17,9 @@ bool ReadUseObjectIdsForAdds(Apply& parameters, std::string_view key) {
   return isRead;
 }
 
+constexpr ParameterName kNetworkOptionNames[] = {{"utilityNetworkOptions"}};
+constexpr ParameterName kOptionNames[] = {{"utilityNetworkOptions"}, {"editingOptions"}};
+
 bool ReadAllOptions(Apply& parameters, std::string_view key) {
   ComPtr<IJSONObject> options;
   if (!Take(parameters.input, key, &options)) return false;
@@ -51,8 +54,8 @@ constexpr ParameterKey<Apply> kApplyKeys[] = {
     {"editsUploadFormat", Code<&Apply::editsUploadFormat, editsUploadFormats, Case::Ignored>},
     {"useGlobalIds", Plain<&Apply::useGlobalIds>},
     {"useObjectIdsForAdds", ReadUseObjectIdsForAdds},
-    {c_datumTransformation, Plain<&Apply::datumTransformation>},
-    {"applyEditsOptions", ReadAllOptions},
+    {c_datumTransformation, Plain<&Apply::datumTransformation>, Need::Exact, kTransformationNames},
+    {"applyEditsOptions", ReadAllOptions, Need::Exact, kOptionNames},
     {c_async, Plain<&Apply::async>},
 };
 constexpr auto kAllLayerKeys =
@@ -63,7 +66,8 @@ constexpr auto kAllServiceKeys =
 using Features = FeaturesParameters;
 
 constexpr ParameterKey<Features> kFeaturesKey[] = {{c_features, Plain<&Features::features>}};
-constexpr ParameterKey<Features> kNetworkKey[] = {{"applyEditsOptions", ReadNetworkOptions}};
+constexpr ParameterKey<Features> kNetworkKey[] = {
+    {"applyEditsOptions", ReadNetworkOptions, Need::Exact, kNetworkOptionNames}};
 constexpr auto kUpdateKeys =
     Joined(kFeaturesKey, kSessionKeys<Features>, kRollbackKey<Features>, kClientKeys<Features>);
 constexpr auto kAddKeys = Joined(kUpdateKeys, kNetworkKey);
@@ -88,8 +92,10 @@ constexpr auto kDeleteKeys =
 
 using Calculation = CalculateParameters;
 
+constexpr ParameterName kAssignmentNames[] = {{"field"}, {"value"}, {"sqlExpression"}};
+
 constexpr ParameterKey<Calculation> kOwnCalculateKeys[] = {
-    {"calcExpression", Plain<&Calculation::calcExpression>},
+    {"calcExpression", Plain<&Calculation::calcExpression>, Need::Exact, kAssignmentNames},
     {"sqlFormat", Code<&Calculation::sqlFormat, sqlFormats, Case::Exact>, Need::Lenient},
     {c_async, Plain<&Calculation::async>},
     {"timeReferenceUnknownClient", Plain<&Calculation::timeReferenceUnknownClient>},
@@ -122,20 +128,33 @@ constexpr auto kReturnKeys = Joined(kBlockKeys, kStartingIdKey);
 
 using Appending = AppendParameters;
 
+constexpr ParameterName kSourceInfoNames[] = {{"coordinateFieldType"},
+                                              {"coordinateFieldName"},
+                                              {"longitudeFieldName"},
+                                              {"latitudeFieldName"},
+                                              {"sourceSR", kReferenceNames}};
+constexpr ParameterName kFieldMappingNames[] = {{"name"}, {"source"}};
+constexpr ParameterName kLayerMappingNames[] = {
+    {c_id}, {"sourceTableName"}, {"sourceId"}, {"fieldMappings", kFieldMappingNames}};
+
 constexpr ParameterKey<Appending> kSourceKeys[] = {
     {"appendUploadId", Plain<&Appending::appendUploadId>},
     {"appendItemId", Plain<&Appending::appendItemId>},
     {"appendUploadFormat", Code<&Appending::appendUploadFormat, appendUploadFormats, Case::Ignored>},
-    {"layerMappings", Plain<&Appending::layerMappings>},
+    {"layerMappings", Plain<&Appending::layerMappings>, Need::Exact, kLayerMappingNames},
     {"upsert", Plain<&Appending::upsert>},
     {"useGlobalIds", Plain<&Appending::useGlobalIds>},
     {"upsertMatchingField", Plain<&Appending::upsertMatchingField>},
 };
 constexpr ParameterKey<Appending> kLayerTargetKeys[] = {
-    {"appendSourceInfo", Plain<&Appending::appendSourceInfo>}, {"sourceTableName", Plain<&Appending::sourceTableName>},
-    {"fieldMappings", Plain<&Appending::fieldMappings>},       {"appendFields", Plain<&Appending::appendFields>},
-    {"truncateExisting", Plain<&Appending::truncateExisting>}, {"skipInserts", Plain<&Appending::skipInserts>},
-    {"skipUpdates", Plain<&Appending::skipUpdates>},           {"updateGeometry", Plain<&Appending::updateGeometry>},
+    {"appendSourceInfo", Plain<&Appending::appendSourceInfo>, Need::Exact, kSourceInfoNames},
+    {"sourceTableName", Plain<&Appending::sourceTableName>},
+    {"fieldMappings", Plain<&Appending::fieldMappings>, Need::Exact, kFieldMappingNames},
+    {"appendFields", Plain<&Appending::appendFields>},
+    {"truncateExisting", Plain<&Appending::truncateExisting>},
+    {"skipInserts", Plain<&Appending::skipInserts>},
+    {"skipUpdates", Plain<&Appending::skipUpdates>},
+    {"updateGeometry", Plain<&Appending::updateGeometry>},
 };
 constexpr ParameterKey<Appending> kTargetsKey[] = {{c_layers, Plain<&Appending::layers>}};
 constexpr auto kLayerAppendKeys =

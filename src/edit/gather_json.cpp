@@ -2,7 +2,10 @@
 #include "edit/gathering.h"
 #include "edit/json_features.h"
 #include "edit/network_requests.h"
+#include "edit/rows/attachment_edits.h"
+#include "geodatabase/objects3d.h"
 #include "geometry/encoding.h"
+#include "geometry/parameters.h"
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
 #include "request/request_values.h"
@@ -15,15 +18,18 @@ constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
     {"splits", JSONKind::array}, {"attachments", JSONKind::object}, {c_assetMaps, JSONKind::object},
 };
 
-constexpr ParameterName kEditNames[] = {{c_adds},
+constexpr ParameterName kSplitNames[] = {{c_objectId}, {c_geometry, kShapeNames}};
+constexpr ParameterName kAttachmentEditNames[] = {
+    {c_adds, kAttachmentNames}, {c_updates, kAttachmentNames}, {c_deletes}};
+constexpr ParameterName kAssetEditNames[] = {{c_adds, kAssetMapNames}, {c_updates, kAssetMapNames}, {c_deletes}};
+// Features tell of themselves as they are read.
+constexpr ParameterName kEditNames[] = {{c_id},
+                                        {c_adds},
                                         {c_updates},
                                         {c_deletes},
-                                        {"splits"},
-                                        {"attachments"},
-                                        {c_assetMaps},
-                                        {"divideGroupedObjects"},
-                                        {"combineGroupedObjects"},
-                                        {"DeleteAssociations"}};
+                                        {"splits", kSplitNames},
+                                        {"attachments", kAttachmentEditNames},
+                                        {c_assetMaps, kAssetEditNames}};
 
 std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
   std::vector<SplitEdit> splits;
@@ -68,10 +74,8 @@ void CheckAssetMaps(IJSONObject* edits) {
 TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   const bool isOfService = !call.layer;
   TableChanges changes;
+  RefuseMisspelt(json.members, kEditNames);
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
-  // Edits under a name in other letters would be left undone.
-  const std::string_view misspelt = FindMisspelt(json.members, kEditNames);
-  if (!misspelt.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, misspelt));
   CheckForms(json.members, !isOfService);
   changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers);
   changes.updates = OpenJSONSource(*changes.layer, std::move(json.updates), call.answers);

@@ -2,6 +2,7 @@
 
 #include "edit/edit_answers.h"
 #include "geometry/encoding.h"
+#include "geometry/parameters.h"
 #include "json/vocabulary.h"
 #include "layer/graphic_feature_layer.h"
 #include "request/refusals.h"
@@ -112,6 +113,8 @@ ComPtr<ISpatialReference> FindFirstReference(FeatureList& features) {
 
 }  // namespace
 
+constinit const ParameterName kFeatureNames[] = {{c_attributes}, {c_geometry, kShapeNames}};
+
 const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
   if (position == m_attributes.size()) m_attributes.emplace_back();
   Attribute& attribute = m_attributes[position];
@@ -124,6 +127,7 @@ const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
 }
 
 void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
+  RefuseMisspelt(feature, kFeatureNames);
   row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
   ComPtr<IJSONObject> attributes;
   if (!feature->Get(c_attributes, &attributes)) {

@@ -4,11 +4,14 @@
 
 #include "edit/json_documents.h"
 #include "edit/rows/edit_source.h"
+#include "json/parameters.h"
 
 namespace orvane {
 
 class EditAnswers;
 class GraphicFeatureLayer;
+
+extern const ParameterName kFeatureNames[2];
 
 // Turns features in JSON into data objects of one layer or table.
 class JSONFeatureReader {
@@ -16,7 +19,7 @@ class JSONFeatureReader {
   explicit JSONFeatureReader(const GraphicFeatureLayer& layer) : m_layer(layer) {}
 
   // Both fill the objects that `row` has again. Attributes name published fields in any case; those that are absent
-  // stay so, and null is VT_NULL. Without "attributes" there are no properties.
+  // stay so, and null is VT_NULL. Without "attributes" there are no properties. Misspelt names are refused.
   void Read(IJSONObject* feature, DataObject* row);
   void ReadAttributes(IJSONObject* feature, DataObject* row);
 

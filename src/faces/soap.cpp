@@ -11,6 +11,7 @@
 #include "faces/soap_elements.h"
 #include "rest/errors.h"
 #include "service/graphic_orvane.h"
+#include "service/operation_capabilities.h"
 #include "xml/members.h"
 #include "xml/namespaces.h"
 
@@ -330,9 +331,14 @@ void RefuseUnknownCriteria(const SoapOperation& operation, IXMLSerializeData& me
   RefuseOtherElements(*filter, ofFilter, kFilter.name);
 }
 
+bool IsReadOnlyMessage(const SoapOperation& operation) {
+  return std::ranges::any_of(FindOperationCapabilities(operation.name), IsReadOnly);
+}
+
 void Run(const SoapOperation& operation, const SoapMessage& request, SoapCall call) {
   const String method = Format("GraphicOrvane::%s", operation.name);
   const OperationTimeLogger timer(method, request.name, operation.beginCode, operation.endCode);
+  if (!IsReadOnlyMessage(operation)) ThrowIfFailed(request.parameters->SetOption(kRefuseSlips, true));
   for (const SoapElement& element : operation.elements) {
     if (element.name) Read(element, *request.parameters, method, call);
   }

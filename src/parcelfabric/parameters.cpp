@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geometry/encoding.h"
+#include "geometry/parameters.h"
 #include "json/serialize.h"
 #include "json/vocabulary.h"
 
@@ -142,23 +143,23 @@ constexpr Key kPreview[] = {{c_updateFeatures, Plain<&P::updateFeatures>, Exact}
 constexpr Key kRecord = {c_record, Record<&P::record>, Exact};
 constexpr Key kReplacingRecord = {c_record, ReplacingRecord, Exact};
 constexpr Key kRequiredRecord = {c_record, Record<&P::record>, Required};
-constexpr Key kParents = {"parentParcels", ParcelList<&P::parcels>, Required};
-constexpr Key kParcels = {"parcels", ParcelList<&P::parcels>, Required};
-constexpr Key kParcelFeatures = {c_parcelFeatures, ParcelList<&P::parcels>, Required};
+constexpr Key kParents = {"parentParcels", ParcelList<&P::parcels>, Required, kParcelNames};
+constexpr Key kParcels = {"parcels", ParcelList<&P::parcels>, Required, kParcelNames};
+constexpr Key kParcelFeatures = {c_parcelFeatures, ParcelList<&P::parcels>, Required, kParcelNames};
 constexpr Key kTargetType = {"targetParcelType", Plain<&P::targetParcelType>, Required};
 constexpr Key kTargetSubtype = {c_targetParcelSubtype, Plain<&P::targetParcelSubtype>, Required};
 constexpr Key kAreaUnit = {c_defaultAreaUnit, AreaUnit, Exact};
 constexpr Key kOverrides = {"attributeOverrides", ReadOverrides, Exact};
 
-constexpr Key kBuild[] = {{"buildExtent", ReadExtent, Exact}, kRecord};
+constexpr Key kBuild[] = {{"buildExtent", ReadExtent, Exact, kShapeNames}, kRecord};
 constexpr Key kMerge[] = {
     kParents, kReplacingRecord, kTargetType, {"mergeInto", Plain<&P::mergeInto>, Exact}, kAreaUnit, kOverrides,
 };
 constexpr Key kClip[] = {
     kParents,
     kReplacingRecord,
-    {"clippingParcels", ParcelList<&P::clippingParcels>, Required},
-    {"clippingGeometry", Plain<&P::clippingGeometry>, Exact},
+    {"clippingParcels", ParcelList<&P::clippingParcels>, Required, kParcelNames},
+    {"clippingGeometry", Plain<&P::clippingGeometry>, Exact, kShapeNames},
     {"clipOption", Choice<&P::clipOption, clipOptions, parcels::kKeepBoth>, Exact},
     kAreaUnit,
 };
@@ -189,7 +190,7 @@ constexpr Key kCopyLines[] = {
 constexpr Key kChangeType[] = {kParcels, kTargetType, kTargetSubtype};
 constexpr Key kDuplicate[] = {
     kParcels,
-    {"parcelFieldMap", ReadFieldMap, Exact},
+    {"parcelFieldMap", ReadFieldMap, Exact, kFieldMapNames},
     kTargetType,
     kTargetSubtype,
     {"repeatCount", Plain<&P::repeatCount>},
@@ -206,21 +207,21 @@ constexpr Key kReassign[] = {
     {"deleteSourceRecord", Plain<&P::deleteSourceRecord>},
 };
 constexpr Key kHistory[] = {kParcelFeatures, {"setAsHistoric", Plain<&P::setAsHistoric>, Required}, kRecord};
-constexpr Key kCreateSeeds[] = {{c_extent, ReadExtent, Exact}, kRecord};
+constexpr Key kCreateSeeds[] = {{c_extent, ReadExtent, Exact, kShapeNames}, kRecord};
 constexpr Key kAnalyze[] = {
     {"analysisType", Choice<&P::analysisType, parcelAnalysisTypes, parcels::kWeightedAdjustment>, Required},
     {"convergenceTolerance", Plain<&P::convergenceTolerance>, Required},
-    {c_parcelFeatures, ParcelList<&P::parcels>, Exact},
+    {c_parcelFeatures, ParcelList<&P::parcels>, Exact, kParcelNames},
 };
 constexpr Key kApply[] = {
     {"movementTolerance", Plain<&P::movementTolerance>, Required},
     {"updateAttributes", Plain<&P::updateAttributes>},
 };
-constexpr Key kReconstruct[] = {{c_extent, ReadExtent, Required}};
+constexpr Key kReconstruct[] = {{c_extent, ReadExtent, Required, kShapeNames}};
 constexpr Key kTransfer[] = {
-    {"transferParcelFeature", ReadTransferParcel, Required},
-    {c_sourceParcelFeatures, ParcelList<&P::sourceParcelFeatures>},
-    {"targetParcelFeatures", ParcelList<&P::parcels>, Required},
+    {"transferParcelFeature", ReadTransferParcel, Required, kParcelNames},
+    {c_sourceParcelFeatures, ParcelList<&P::sourceParcelFeatures>, Exact, kParcelNames},
+    {"targetParcelFeatures", ParcelList<&P::parcels>, Required, kParcelNames},
     kReplacingRecord,
     kAreaUnit,
 };
@@ -254,7 +255,7 @@ void ReadParameters(const Keys& keys, IJSONObject* input, Parameters* parameters
   // Even an empty one: without a record what is replaced is deleted.
   const bool takesRecord = std::ranges::count(keys.names, std::string_view(c_record), &ParameterName::name) > 0;
   for (const JSONMember& member : input->Members()) {
-    if (takesRecord && member.key != c_record && EqualNoCase(member.key, c_record))
+    if (takesRecord && member.key != c_record && IsSlipOf(c_record, member.key))
       Fail(RefuseParameter(E_PARAMETER_VALUE, member.key));
   }
   try {

@@ -16,7 +16,7 @@ struct ReplicaListParameters : RequestParameters {
   String replicaVersion;
 };
 
-struct UnregisterParameters : RequestParameters {
+struct UnregisterParameters : ChangingParameters {
   String replicaID;
 };
 

@@ -189,6 +189,20 @@ bool ReadLayerQueries(P& p, std::string_view key) {
 // Those that are read apart from the others: before them, along with another, or where the operation needs them.
 bool ReadElsewhere(P&, std::string_view) { return true; }
 
+constexpr ParameterName kGenerationNames[] = {{c_id}, {kServerGen}, {kServerSibGen}};
+constexpr ParameterName kRegistrationNames[] = {
+    {kRefReplicaId}, {kRefReplicaServerGen}, {"refReplicaServerSibGen"}, {"refLayerServerGens", kGenerationNames}};
+constexpr ParameterName kOptionNames[] = {{"registerExistingData", kRegistrationNames},
+                                          {"registerReplicaForServer", kRegistrationNames},
+                                          {"syncDataOptions"},
+                                          {"returnDurableUrl"},
+                                          {kExportFieldDomainDescription},
+                                          {"exportDateTimeFormat"}};
+constexpr ParameterName kLayerQueryNames[] = {
+    {"where"}, {"queryOption"}, {"useGeometry"}, {"includeRelated"}, {c_fields}};
+constexpr ParameterName kLayerQueriesNames[] = {{kAnyName, kLayerQueryNames}};
+constexpr ParameterName kSyncLayerNames[] = {{c_id}, {kSyncDirection}, {kServerGen}, {kServerSibGen}};
+
 constexpr ParameterKey<P> kCommonKeys[] = {
     {kRequestUploadId, ReadElsewhere},
     {c_transportType, Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>},
@@ -203,18 +217,18 @@ constexpr ParameterKey<P> kCommonKeys[] = {
 constexpr ParameterKey<P> kReplicaKeys[] = {
     {kReplicaName, ReadReplicaName},
     {c_layers, Plain<&P::layers>},
-    {"layerQueries", ReadLayerQueries},
+    {"layerQueries", ReadLayerQueries, Need::Exact, kLayerQueriesNames},
     {c_geometryType, Plain<&P::geometryType>},
-    {c_geometry, ReadElsewhere},
-    {"inSR", ReadElsewhere},
-    {"replicaSR", ReadElsewhere},
-    {"datumTransformations", Plain<&P::datumTransformations>},
+    {c_geometry, ReadElsewhere, Need::Exact, kShapeNames},
+    {"inSR", ReadElsewhere, Need::Exact, kReferenceNames},
+    {"replicaSR", ReadElsewhere, Need::Exact, kReferenceNames},
+    {"datumTransformations", Plain<&P::datumTransformations>, Need::Exact, kTransformationNames},
     {c_gdbVersion, Plain<&P::gdbVersion>},
     {kTargetType, Code<&P::targetType, replicaTargetTypes, Case::Ignored>},
     {kSyncDirection, ReadSyncDirection},
     {kReturnAttachments, Plain<&P::returnAttachments>},
     {kAttachmentsSyncDirection, Code<&P::attachmentsSyncDirection, attachmentsSyncDirections, Case::Ignored>},
-    {"replicaOptions", ReadReplicaOptions},
+    {"replicaOptions", ReadReplicaOptions, Need::Exact, kOptionNames},
     {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>},
 };
 constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys);
@@ -223,7 +237,7 @@ constexpr ParameterKey<P> kSyncKeys[] = {
     {kReplicaId, ReadReplicaId},
     {kReplicaServerGen, Generation<&P::replicaServerGen>},
     {kReplicaServerSibGen, Generation<&P::replicaServerSibGen>},
-    {"syncLayers", Plain<&P::syncLayers>},
+    {"syncLayers", Plain<&P::syncLayers>, Need::Exact, kSyncLayerNames},
     {kTargetType, Code<&P::targetType, replicaTargetTypes, Case::Ignored>},
     {kSyncDirection, ReadSyncDirection},
     {kEdits, Plain<&P::edits>},

@@ -41,7 +41,11 @@ constexpr ParameterKey<Parameters> kQueryKeys[] = {
     {"returnVisibleTemplatesOnly", Plain<&Parameters::returnVisibleTemplatesOnly>},
     {"restrictTemplatesToReferencedLayers", Plain<&Parameters::restrictTemplatesToReferencedLayers>},
 };
-constexpr ParameterKey<Parameters> kUpdateKeys[] = {{"sharedTemplates", Plain<&Parameters::sharedTemplates>}};
+constexpr ParameterName kTemplateNames[] = {
+    {c_globalId},    {c_name}, {kDefaultTool}, {c_type},     {c_layerId}, {kSubtype},
+    {c_description}, {kTags},  {kVisible},     {kThumbnail}, {c_status},  {kDefinition, kTemplateDefinitionNames}};
+constexpr ParameterKey<Parameters> kUpdateKeys[] = {
+    {"sharedTemplates", Plain<&Parameters::sharedTemplates>, Need::Exact, kTemplateNames}};
 constexpr ParameterKey<Parameters> kUseGlobalIds[] = {{"useGlobalIds", Plain<&Parameters::useGlobalIds>}};
 constexpr auto kAddKeys = Joined(kUpdateKeys, kUseGlobalIds);
 // Clients know the key in two spellings.

@@ -4,6 +4,7 @@
 
 #include "base/errors.h"
 #include "geometry/encoding.h"
+#include "geometry/parameters.h"
 #include "host/environment.h"
 #include "request/jobs.h"
 #include "validation/handlers.h"
@@ -70,12 +71,14 @@ void ReadTypes(EvaluateParams& parameters, std::string_view key) {
   }
 }
 
+constexpr ParameterName kSelectionNames[] = {{c_id}, {c_objectIds}, {c_globalIds}};
+
 constexpr ParameterKey<EvaluateParams> kEvaluateKeys[] = {
     {c_gdbVersion, Plain<&EvaluateParams::gdbVersion>, Need::Exact},
     {c_sessionId, Plain<&EvaluateParams::sessionId>, Need::Exact},
-    {"evaluationArea", ReadArea, Need::Exact},
+    {"evaluationArea", ReadArea, Need::Exact, kShapeNames},
     {"changesInVersion", Plain<&EvaluateParams::changesInVersion>, Need::Exact},
-    {"selection", Throwing<ReadSelection>, Need::Exact},
+    {"selection", Throwing<ReadSelection>, Need::Exact, kSelectionNames},
     {"evaluationType", Throwing<ReadTypes>, Need::Required},
     {c_returnEdits, Plain<&EvaluateParams::returnEdits>, Need::Exact},
     {c_async, Plain<&EvaluateParams::async>, Need::Exact},

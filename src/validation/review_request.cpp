@@ -2,6 +2,7 @@
 
 #include "geometry/encoding.h"
 #include "geometry/overlay.h"
+#include "geometry/parameters.h"
 
 namespace orvane::validation {
 namespace {
@@ -131,7 +132,13 @@ class EntryReader {
   std::vector<String> m_invalid;
 };
 
+constexpr ParameterName kSketchNames[] = {{c_objectId}, {c_geometry, kShapeNames}};
+constexpr ParameterName kEntryNames[] = {{c_errorType}, {c_errorMessage},           {c_severity},
+                                         {c_objectIds}, {kGeometries, kShapeNames}, {kPairs, kSketchNames}};
+
 }  // namespace
+
+constinit const ParameterName kErrorNames[] = {{c_id}, {c_errorFeatures, kEntryNames}};
 
 bool ReadCategory(WriteErrorsParams& parameters, std::string_view key) {
   return Code<&WriteErrorsParams::category, validationErrorCategories, Case::Ignored, E_UNKNOWN_CATEGORY>(parameters,

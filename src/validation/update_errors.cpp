@@ -58,10 +58,13 @@ void ReadErrorFeatures(UpdateErrorsParams& parameters, std::string_view key) {
   }
 }
 
+constexpr ParameterName kErrorFeatureNames[] = {{c_globalId}, {c_attributes}};
+constexpr ParameterName kErrorGroupNames[] = {{c_ruleType}, {c_errorType}, {c_features, kErrorFeatureNames}};
+
 constexpr ParameterKey<UpdateErrorsParams> kUpdateErrorsKeys[] = {
     {c_gdbVersion, Plain<&UpdateErrorsParams::gdbVersion>, Need::Exact},
     {c_sessionId, Plain<&UpdateErrorsParams::sessionId>, Need::Exact},
-    {c_errorFeatures, Throwing<ReadErrorFeatures>, Need::Required},
+    {c_errorFeatures, Throwing<ReadErrorFeatures>, Need::Required, kErrorGroupNames},
     {c_returnEdits, Plain<&UpdateErrorsParams::returnEdits>, Need::Exact},
 };
 

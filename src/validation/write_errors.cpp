@@ -18,7 +18,7 @@ constexpr ParameterKey<WriteErrorsParams> kWriteErrorsKeys[] = {
     {c_category, ReadCategory, Need::Required},
     {c_gdbVersion, Plain<&WriteErrorsParams::gdbVersion>, Need::Exact},
     {c_sessionId, Plain<&WriteErrorsParams::sessionId>, Need::Exact},
-    {c_errors, Throwing<ReadErrors>, Need::Required},
+    {c_errors, Throwing<ReadErrors>, Need::Required, kErrorNames},
     {c_returnEdits, Plain<&WriteErrorsParams::returnEdits>, Need::Exact},
 };
 

@@ -45,11 +45,14 @@ void ReadMarks(InspectParameters& parameters, std::string_view name) {
   key = {};
 }
 
+constexpr ParameterName kMarkNames[] = {{c_objectId}, {c_note}};
+constexpr ParameterName kLayerMarkNames[] = {{c_layerId}, {c_features, kMarkNames}};
+
 constexpr ParameterKey<InspectParameters> kInspectKeys[] = {
     {c_sessionId, Plain<&InspectParameters::sessionId>, Need::Required},
     {"setInspected", Plain<&InspectParameters::setInspected>, Need::Exact},
     {"inspectAll", Plain<&InspectParameters::inspectAll>, Need::Exact},
-    {c_conflicts, Throwing<ReadMarks>, Need::Exact},
+    {c_conflicts, Throwing<ReadMarks>, Need::Exact, kLayerMarkNames},
 };
 
 void MarkRows(const VersionOperation& operation, const InspectParameters& parameters) {

@@ -15,7 +15,7 @@ struct LockFilter : RequestParameters, VersionFilter {
   bool includeExpired = false;
 };
 
-struct PurgeParameters : RequestParameters {
+struct PurgeParameters : ChangingParameters {
   String versionName;
 };
 

@@ -37,9 +37,10 @@ constexpr Key kReconcileKeys[] = {kSession,
                                   kDetection,
                                   {"withPost", Plain<&MergeParameters::withPost>, Need::Exact},
                                   kAsync};
-constexpr Key kRestoreKeys[] = {kSession, {c_rows, Rows<&MergeParameters::rows>, Need::Required}};
-constexpr Key kPostKeys[] = {kSession, {c_rows, Rows<&MergeParameters::rows>, Need::Exact}, kAsync};
-constexpr Key kPartialPostKeys[] = {kSession, {c_rows, Throwing<SomeRows>, Need::Required}, kDetection, kAsync};
+constexpr Key kRestoreKeys[] = {kSession, {c_rows, Rows<&MergeParameters::rows>, Need::Required, kRowNames}};
+constexpr Key kPostKeys[] = {kSession, {c_rows, Rows<&MergeParameters::rows>, Need::Exact, kRowNames}, kAsync};
+constexpr Key kPartialPostKeys[] = {
+    kSession, {c_rows, Throwing<SomeRows>, Need::Required, kRowNames}, kDetection, kAsync};
 
 // Whether there are conflicts.
 bool Reconcile(const VersionOperation& operation, const MergeParameters& parameters) {

@@ -31,6 +31,7 @@ struct LayerRows {
 };
 
 // [{"layerId", "objectIds"}], in the order sent; an element without ids is left out.
+inline constexpr ParameterName kRowNames[] = {{c_layerId}, {c_objectIds}};
 std::vector<LayerRows> TakeRows(IJSONObject* input, std::string_view key);
 
 template <auto member, class Parameters>

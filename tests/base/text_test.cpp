@@ -29,6 +29,13 @@ TEST(Text, ComparesAndHashesWithoutCase) {
   EXPECT_FALSE(EndsWithNoCase("kg", ".gpkg"));
 }
 
+TEST(Text, KnowsASlipOfTheHand) {
+  for (const char* slip : {"record", "Record", "recrod", "ercord", "recodr", "RECROD"})
+    EXPECT_TRUE(IsSlipOf("record", slip)) << slip;
+  for (const char* other : {"", "r", "recor", "records", "recard", "rceodr", "cerord", "drecor"})
+    EXPECT_FALSE(IsSlipOf("record", other)) << other;
+}
+
 TEST(Text, CountsCodePoints) {
   EXPECT_EQ(CountChars("aö€😀"), 4u);
   EXPECT_EQ(FirstChars("aö€😀", 3), "aö€");

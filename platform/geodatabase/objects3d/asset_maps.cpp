@@ -5,6 +5,7 @@
 #include "geodatabase/each_row.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/workspace.h"
+#include "json/parameters.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 
@@ -113,6 +114,10 @@ void ReplaceMaps(ITable* maps, const String& owner, AssetList* assets) {
 }
 
 }  // namespace
+
+constinit const ParameterName kAssetMapNames[] = {
+    {c_globalId},         {c_parentGlobalId}, {c_assetName}, {c_assetHash}, {c_assetType}, {c_assetURL},
+    {"conversionStatus"}, {"sourceHash"},     {"flags"},     {c_size},      {"seqNo"},     {"complexity"}};
 
 HRESULT ReadJSON(IJSONObject* json, AssetMapping* mapping, String* failedKey) {
   const auto refuse = [&](const char* key) {

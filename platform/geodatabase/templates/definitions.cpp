@@ -6,6 +6,7 @@
 #include "geodatabase/templates.h"
 #include "geodatabase/workspace.h"
 #include "geometry/encoding.h"
+#include "geometry/parameters.h"
 #include "geometry/projection.h"
 #include "json/vocabulary.h"
 #include "sql/conversions.h"
@@ -243,7 +244,13 @@ class Transcoder {
   const Target m_target;
 };
 
+constexpr ParameterName kRelationshipNames[] = {{kRelationshipClass}, {kRelationshipId}, {kTemplate}};
+constexpr ParameterName kPartNames[] = {{kTemplate}, {kDataset}, {c_geometry, kShapeNames}, {kAttributes}};
+
 }  // namespace
+
+constinit const ParameterName kTemplateDefinitionNames[] = {
+    {kAttributes}, {kRelationships, kRelationshipNames}, {kBasePart}, {kParts, kPartNames}};
 
 TemplateReferences ReadReferences(const DefinitionContext& context, TemplateType type, IJSONObject* definition) {
   TemplateReferences named;

@@ -5,6 +5,7 @@
 #include "geometry/detail/structure.h"
 #include "geometry/encoding.h"
 #include "geometry/encoding/curves.h"
+#include "geometry/parameters.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
@@ -204,7 +205,21 @@ void ParseNumbers(std::string_view text, Shape* shape) {
   *shape = PointShape({numbers[0], numbers[1]});
 }
 
+constexpr ParameterName kEllipseNames[] = {{"center"}, {"major"}, {"ratio"}, {"rotation"}, {"clockwise"}};
+constexpr ParameterName kCurveNames[] = {{"after"}, {"bezier"}, {"ellipse", kEllipseNames}};
+constexpr ParameterName kCrsPropertyNames[] = {{"name"}};
+constexpr ParameterName kCrsNames[] = {{"properties", kCrsPropertyNames}};
+
 }  // namespace
+
+constinit const ParameterName kShapeNames[] = {{c_type},
+                                               {"coordinates"},
+                                               {c_hasZ},
+                                               {"arcs"},
+                                               {"curves", kCurveNames},
+                                               {"bbox"},
+                                               {"crs", kCrsNames},
+                                               {c_spatialReference, kReferenceNames}};
 
 Shape ReadShape(IJSONObject* json, GeometryType expected) {
   if (!json) Fail(E_INVALIDARG, "The object is no geometry.");

@@ -2,6 +2,7 @@
 #include "geometry/detail/json_values.h"
 #include "geometry/encoding.h"
 #include "geometry/geometry.pb.h"
+#include "geometry/parameters.h"
 #include "json/writer.h"
 
 namespace kelvo {
@@ -73,7 +74,12 @@ void WriteTolerances(const Tolerances& tolerances, JSONWriter* json) {
   json->EndObject();
 }
 
+constexpr ParameterName kToleranceNames[] = {{"xy"}, {"xyResolution"}, {"z"}, {"zResolution"}, {"m"}, {"mResolution"}};
+
 }  // namespace
+
+constinit const ParameterName kReferenceNames[] = {
+    {"code"}, {"currentCode"}, {"verticalCode"}, {"definition"}, {"tolerance", kToleranceNames}};
 
 ComPtr<ISpatialReference> ReadReference(const Variant& json) {
   const Variant value = geo::ParseIfDocument(json);

@@ -21,6 +21,10 @@ String TextIn(IJSONObject* json, std::string_view key) {
 
 }  // namespace
 
+constinit const ParameterName kParcelNames[] = {{kIdKey}, {kLayerKey}};
+constinit const ParameterName kFieldMapNames[] = {
+    {"sourceLayerId"}, {"sourceField"}, {"targetLayerId"}, {"targetField"}};
+
 ParcelReference ReadParcel(IJSONObject* json) {
   return {GuidOf(Member<String>(json, kIdKey).value_or("")).value_or(kNullGuid), TextIn(json, kLayerKey)};
 }

@@ -91,7 +91,16 @@ HRESULT XMLElement::Find(std::string_view name, int32_t* index) noexcept {
     if (LocalName(m_members[*index].name()) == name) return S_OK;
   }
   *index = -1;
-  return S_FALSE;
+  Variant refusesSlips;
+  if (GetOption(kRefuseSlips, &refusesSlips) != S_OK) return S_FALSE;
+  return Guarded([&] {
+    for (const pugi::xml_node member : m_members) {
+      const std::string_view given = LocalName(member.name());
+      if (member.first_child() && IsSlipOf(name, given))
+        return Refuse(E_INVALIDARG, Format("The element '%s' is misspelt: '%s' is known.", given, name));
+    }
+    return S_FALSE;
+  });
 }
 
 HRESULT XMLElement::GetSingle(int32_t index, VARTYPE type, Variant* value) {

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "edit/json_features.h"
+#include "edit/rows/attachment_edits.h"
 #include "edit/rows/client_rows.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/delta.h"
@@ -217,6 +218,13 @@ void WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject*
   });
 }
 
+constexpr ParameterName kFeatureEditNames[] = {
+    {c_adds, kFeatureNames}, {c_updates, kFeatureNames}, {"deleteIds"}, {"deletes"}};
+constexpr ParameterName kAttachmentEditNames[] = {
+    {c_adds, kAttachmentNames}, {c_updates, kAttachmentNames}, {"deleteIds"}, {"deletes"}};
+constexpr ParameterName kLayerEditNames[] = {
+    {c_id}, {c_features, kFeatureEditNames}, {replica_keys::kAttachments, kAttachmentEditNames}};
+
 // What is wrong with the edits of one table; empty for nothing.
 String FlawOfTable(IJSONObject* edits) {
   if (IsFilled(edits, "deletes")) return "Deletes are listed under \"deleteIds\".";
@@ -308,7 +316,7 @@ class UploadWriter {
 void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
-    edits->Get(i, &element);
+    if (edits->Get(i, &element)) RefuseMisspelt(element, kLayerEditNames);
     if (const String flaw = FlawOfLayer(layers, element); !flaw.empty()) {
       FailWithDetail(RefuseParameter(E_PARAMETER_VALUE, replica_keys::kEdits), flaw);
     }
