@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "edit/edit_answers.h"
 #include "edit/edit_parameters.h"
 #include "edit/engine.h"
@@ -53,6 +55,8 @@ class FeatureOperation {
   const ServerAndRestLogReporter m_trace;
   EditAnswers m_answers;
   GraphicFeatureLayer* m_layer = nullptr;
+  // Of a delete by filter, and of one by a list, whose clients have always read it.
+  bool m_tellsSuccess = false;
 };
 
 void FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
@@ -80,26 +84,26 @@ void FeatureOperation::DeleteFeatures() {
   m_layer = &GetDataTable(m_call);
   CheckLayerEditable(*m_layer, m_answers);
   if (parameters.async) return ThrowIfFailed(ProcessAsyncOperation(m_call));
-  // Each id of a text has a result of its own. Those in an array are part of the filter.
-  std::vector<int64_t> ids;
-  if (parameters.objectIds && parameters.input->Kind(c_objectIds) != JSONKind::array) {
-    Take(parameters.input, c_objectIds, &ids);
-    if (ids.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, c_objectIds));
-  }
   QueryFilter filter = SetupEditFilter(parameters, *m_layer, m_service.info.spatialReference);
-  if (!ids.empty()) {
+  // Each id has a result of its own.
+  if (parameters.objectIds) {
+    std::vector<int64_t> ids;
+    Take(parameters.input, c_objectIds, &ids);
+    m_tellsSuccess = parameters.input->Kind(c_objectIds) == JSONKind::array;
+    if (ids.empty() && !m_tellsSuccess) Fail(RefuseParameter(E_PARAMETER_VALUE, c_objectIds));
     return Run(RequestFrom(parameters, EditOperationKind::DeleteByID, {m_layer->id}),
                [&](const EditOptions& options, EditOutcome& outcome) {
                  DeleteByID(*m_layer, ids, &filter, options, outcome);
                });
   }
   // The service's own limit cuts no deletion: "success" could not tell of it. Listed ids have no pages.
-  if (parameters.IsPaged() && !parameters.objectIds) {
+  if (parameters.IsPaged()) {
     filter.orderBy = PrepareOrderBy(*m_layer, parameters.orderByFields);
     if (filter.orderBy.empty()) filter.orderBy = QuoteName(m_layer->fields.oidPropName);
     filter.offset = parameters.Offset();
     if (parameters.resultRecordCount) filter.count = parameters.Count();
   }
+  m_tellsSuccess = true;
   Run(RequestFrom(parameters, EditOperationKind::Delete, {m_layer->id}),
       [&](const EditOptions& options, EditOutcome& outcome) { Delete(*m_layer, {}, filter, options, outcome); });
 }
@@ -111,7 +115,7 @@ void FeatureOperation::Run(const PerformEditRequest& request, const LayerOperati
   if (Failed(result)) ReportFailure(result, request.kind, outcome.results);
   m_answers.WriteEditResponse([&](JSONWriter& writer) {
     writer.StartObject();
-    if (request.kind == EditOperationKind::Delete) writer.Write(c_success, true);
+    if (m_tellsSuccess) writer.Write(c_success, std::ranges::all_of(outcome.results, &EditResult::succeeded));
     WriteEditResults(writer, m_texts.resultsKey, outcome.results, m_layer->HasGlobalIDField());
     WriteEditMoment(writer, results.editMoment);
     writer.EndObject();

@@ -50,14 +50,24 @@ TEST(FeatureOperations, DeleteByIdsIsNarrowedByTheFilter) {
   EXPECT_EQ(town.Names(), "Kept");
 }
 
-TEST(FeatureOperations, IdsInAnArrayNarrowADeleteByFilter) {
-  Wells town;
-  TestService service(town);
-  for (const auto& [ids, left] : {std::pair{"[]", "Old,Deep"}, {"[1]", "Deep"}}) {
-    EXPECT_EQ(service.Ask("layers/0", "deleteFeatures", Format(R"({"objectIds": %s, "where": "1=1"})", ids)).body,
-              R"({"success":true})");
-    EXPECT_EQ(town.Names(), left);
-  }
+TEST(FeatureOperations, IdsInAnArrayHaveResultsAndACommonSuccess) {
+  TestGeodatabase data;
+  const auto notes = data.Create(Class("notes").Text("text").Tracked());
+  for (const char* user : {"ann", "bob"}) Insert(notes, {{"text", user}, {"creator", user}});
+  TestService service(data,
+                      {.map = R"({"tables": [{"id": 0, "source": "notes"}]})",
+                       .properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToDelete", "false"}},
+                       .caller = {.user = "ann"}});
+  const auto remove = [&](const char* ids, const char* more = "") {
+    return service.Ask("layers/0", "deleteFeatures", Format(R"({"objectIds": %s%s})", ids, more));
+  };
+  EXPECT_EQ(remove("[]").body, R"({"success":true})");
+  EXPECT_EQ(remove("[1, 2]", R"(, "rollbackOnFailure": true)").status, 400);
+  EXPECT_EQ(Rows(notes, "text").size(), 2u);
+  const Answer both = remove("[1, 2]");
+  EXPECT_EQ(both.At("success"), "false") << both.body;
+  EXPECT_EQ(both.At("deleteResults/*/success"), "true,false");
+  EXPECT_THAT(Rows(notes, "text"), testing::ElementsAre("bob"));
 }
 
 TEST(FeatureOperations, NeitherDefinitionNorOwnershipIsACriterionOfADelete) {
