@@ -30,6 +30,7 @@ class ApplyEditsOperation {
   void CheckAndApplyToLayer();
   void CheckAndApplyToService();
   void CheckUploadFormat() const;
+  void RefuseEditsBesideUpload() const;
   void CheckLayerAbilities() const;
   void Submit();
 
@@ -58,6 +59,7 @@ void ApplyEditsOperation::CheckAndApplyToLayer() {
   CheckTimeReference(*m_layer, m_parameters, m_answers);
   CheckLayerEditable(*m_layer, m_answers);
   CheckUploadFormat();
+  RefuseEditsBesideUpload();
   if (m_parameters.async) return Submit();
   m_answers.UseResultFileInJob();
   CheckLayerAbilities();
@@ -66,6 +68,7 @@ void ApplyEditsOperation::CheckAndApplyToLayer() {
 
 void ApplyEditsOperation::CheckAndApplyToService() {
   m_parameters = ReadInPlace(kServiceEditsParameters, m_call.request.input);
+  RefuseEditsBesideUpload();
   if (m_parameters.async) return Submit();
   m_answers.UseResultFileInJob();
   CheckUploadFormat();
@@ -75,6 +78,16 @@ void ApplyEditsOperation::CheckAndApplyToService() {
 void ApplyEditsOperation::CheckUploadFormat() const {
   if (m_parameters.editsUploadId.empty() || m_parameters.editsUploadFormat != EditsUploadFormat::None) return;
   m_answers.RefuseWithText(400, "Invalid 'editsUploadFormat' parameter.");
+}
+
+// The upload takes their place, so they would be lost.
+void ApplyEditsOperation::RefuseEditsBesideUpload() const {
+  const ApplyEditsParameters& own = m_parameters;
+  const auto isFilled = [](const auto& edits) { return edits && edits->Count() > 0; };
+  const bool hasOwn = isFilled(own.adds) || isFilled(own.updates) || isFilled(own.deletes) || !own.deletedIds.empty() ||
+                      isFilled(own.attachments) || isFilled(own.assetMaps) || isFilled(own.edits);
+  if (own.editsUploadId.empty() || !hasOwn) return;
+  m_answers.RefuseWithText(400, "Edits come in the request or in the upload that it names, not in both.");
 }
 
 void ApplyEditsOperation::CheckLayerAbilities() const {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "edit/edit_answers.h"
 #include "edit/gathering.h"
 #include "edit/json_features.h"
@@ -71,10 +73,19 @@ void CheckAssetMaps(IJSONObject* edits) {
   CheckForms(edits);
 }
 
+// Only an upload can hold something else, such as the edits of a service or a set of features.
+void CheckHoldsEdits(const ApplyEditsCall& call, IJSONObject* members) {
+  const auto isPresent = [&](const auto& row) { return members->Kind(row.first) != JSONKind::absent; };
+  if (members->Count() == 0 || std::ranges::any_of(kEditMembers, isPresent)) return;
+  call.answers.RefuseWithText(400, "The upload %s has none of a layer's edits: 'adds', 'updates' or 'deletes'.",
+                              call.parameters.editsUploadId);
+}
+
 TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   const bool isOfService = !call.layer;
   TableChanges changes;
   RefuseMisspelt(json.members, kEditNames);
+  if (!isOfService) CheckHoldsEdits(call, json.members);
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
   CheckForms(json.members, !isOfService);
   changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers);

@@ -104,6 +104,7 @@ JSONTableEdits ScanTable(const Upload& upload, JSONScanner& scanner) {
     auto* features = key == R"("adds")" ? &adds : key == R"("updates")" ? &updates : nullptr;
     if (features && scanner.Peek() == '[') {
       *features = ScanFeatures(upload, scanner);
+      others.push_back(key + ":[]");
     } else {
       others.push_back(Format("%s:%s", key, scanner.TakeValue()));
     }

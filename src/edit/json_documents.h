@@ -30,7 +30,7 @@ std::unique_ptr<FeatureList> FeaturesIn(IJSONArray* array);
 struct JSONTableEdits {
   // Null where there are none.
   std::unique_ptr<FeatureList> adds, updates;
-  // "id", "deletes" and the like.
+  // "id", "deletes" and the like. Of an upload "adds" and "updates" are empty here.
   ComPtr<IJSONObject> members;
 };
 

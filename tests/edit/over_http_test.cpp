@@ -130,6 +130,19 @@ TEST(UploadedJson, MayBeUtf16) {
   EXPECT_EQ(town.Names(), "Old,Deep,Öl €,Öl €");
 }
 
+TEST(UploadedJson, OfALayerHoldsItsEditsOrNothing) {
+  ServedWells town;
+  const String adds = Format(R"("adds": [%s])", Well("New"));
+  for (const auto& [upload, status] : {std::pair(Format(R"({"edits": [{"id": 0, %s}]})", adds), 400),
+                                       {Format(R"({"type": "a", "features": [%s]})", Well("New")), 400},
+                                       {"{}", 200},
+                                       {R"({"adds": []})", 200}}) {
+    const HttpResult answer = town.ApplyUpload("/layers/0", "json", upload);
+    EXPECT_EQ(answer.status, status) << upload << answer.body;
+    EXPECT_EQ(town.Names(), "Old,Deep");
+  }
+}
+
 TEST(UploadedJson, ThatIsBrokenAnywhereChangesNothing) {
   ServedWells town;
   const String start = Format(R"({"deletes": [2], "updates": [], "adds": [%s)", Well("New"));
