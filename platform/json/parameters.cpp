@@ -34,17 +34,15 @@ std::optional<int64_t> IntegerOf(const Variant& value) {
   return value.IsText() ? IntegerOf(value.Text()) : std::nullopt;
 }
 
-std::string_view FindMisspeltIn(JSONNode& node, std::span<const ParameterName> names) {
+void RefuseMisspeltIn(JSONNode& node, std::span<const ParameterName> names, std::string_view* misspelt) {
   ComPtr<IJSONObject> object;
   ComPtr<IJSONArray> list;
-  if (names.empty()) return {};
-  if (node.Get(&object)) return FindMisspelt(object, names);
-  std::string_view misspelt;
-  if (!node.Get(&list)) return misspelt;
-  for (int32_t i = 0; misspelt.empty() && i < list->Count(); ++i) {
-    if (list->Get(i, &object)) misspelt = FindMisspelt(object, names);
+  if (names.empty()) return;
+  if (node.Get(&object)) return RefuseMisspelt(object, names, misspelt);
+  if (!node.Get(&list)) return;
+  for (int32_t i = 0; i < list->Count(); ++i) {
+    if (list->Get(i, &object)) RefuseMisspelt(object, names, misspelt);
   }
-  return misspelt;
 }
 
 }  // namespace
@@ -186,24 +184,19 @@ bool Readable(HRESULT result) {
   return result == S_OK;
 }
 
-std::string_view FindMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
+void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, std::string_view* misspelt) {
   for (JSONMember& member : input->Members()) {
-    const auto isOf = [&](const ParameterName& row) { return row.name == member.key || row.name == kAnyName; };
-    const auto isSlip = [&](const ParameterName& row) { return IsSlipOf(row.name, member.key); };
-    const auto row = std::ranges::find_if(names, isOf);
-    if (row != names.end()) {
-      const std::string_view misspelt = FindMisspeltIn(member.node, row->inside);
-      if (!misspelt.empty()) return misspelt;
-    } else if (std::ranges::any_of(names, isSlip) && IsFilled(input, member.key)) {
-      return member.key;
+    const auto isOf = [&](const ParameterName& known) { return known.name == member.key || known.name == kAnyName; };
+    const auto isMeant = [&](const ParameterName& known) { return IsSlipOf(known.name, member.key); };
+    if (const auto row = std::ranges::find_if(names, isOf); row != names.end()) {
+      RefuseMisspeltIn(member.node, row->inside, misspelt);
+    } else if (const auto meant = std::ranges::find_if(names, isMeant);
+               meant != names.end() && IsFilled(input, member.key)) {
+      if (misspelt) *misspelt = member.key;
+      Fail(RefuseRequest(E_PARAMETER_VALUE,
+                         Format("The name '%s' is misspelt: '%s' is known.", member.key, meant->name)));
     }
   }
-  return {};
-}
-
-void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names) {
-  const std::string_view misspelt = FindMisspelt(input, names);
-  if (!misspelt.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, misspelt));
 }
 
 void SettleUnread(IJSONObject* input, std::string_view key, Need need) {

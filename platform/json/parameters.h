@@ -207,11 +207,9 @@ inline constexpr std::string_view kAnyName = "*";
 
 constexpr NamesInside::operator std::span<const ParameterName>() const { return {m_names, m_count}; }
 
-// The first name of the input, at any depth, that is a slip of one of these. Empty for none; one that holds nothing
-// loses nothing.
-std::string_view FindMisspelt(IJSONObject* input, std::span<const ParameterName> names);
-// For what is read apart from the parameters of its operation.
-void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names);
+// Refuses a name of the input, at any depth, that is a slip of one of these; `misspelt` is set to it, unless null. One
+// that holds nothing loses nothing. Parameters are checked so by their table, all else where it is read.
+void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, std::string_view* misspelt = nullptr);
 
 template <class Parameters>
 struct ParameterKey {
@@ -238,8 +236,7 @@ template <const auto& keys, class Parameters>
 void ReadKeys(IJSONObject* input, Parameters* parameters) {
   parameters->input = input;
   if constexpr (std::is_base_of_v<ChangingParameters, Parameters>) {
-    parameters->badKey = FindMisspelt(input, kNamesOf<keys>);
-    if (!parameters->badKey.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, parameters->badKey));
+    RefuseMisspelt(input, kNamesOf<keys>, &parameters->badKey);
   }
 
   // A request has few of the keys of a long table, so its members are looked up there and not the other way round.

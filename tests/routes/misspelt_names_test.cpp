@@ -16,9 +16,10 @@
 namespace kelvo::test {
 namespace {
 
-using testing::HasSubstr;
+// As a word of its own: in quotes of either kind, or at the end of a sentence.
+auto Names(const String& name) { return testing::ContainsRegex(Format("['\" ]%s['\".]", name)); }
 
-constexpr char kPlan[] = R"({"history": "branches", "sharedTemplates": true, "validation": true,
+constexpr char kDataOfAllServers[] = R"({"history": "branches", "sharedTemplates": true, "validation": true,
   "tables": [{"name": "wells", "geometry": "Point", "attachments": true}],
   "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
 
@@ -146,7 +147,7 @@ String StoredPoint() {
   return EncodeBase64(bytes);
 }
 
-const String kObjects = Format(
+const String kRowElements = Format(
     "<DataObjectArray><_><Properties><_><Key>name</Key><Value>a</Value></_></Properties><Geometry><Type>%1</Type>%2"
     "<Shape>%3</Shape></Geometry></_></DataObjectArray>%2<TimeReference><IanaName>UTC</IanaName>"
     "<RespectsDaylightSavingTime>false</RespectsDaylightSavingTime></TimeReference>",
@@ -160,11 +161,11 @@ constexpr char kExport[] =
     "<TransportType>kelvoGDSTransportTypeURL</TransportType>";
 
 const std::pair<const char*, String> kMessages[] = {
-    {"Add", Format("<DataObjects>%s</DataObjects>", kObjects)},
-    {"Update", Format("<DataObjects>%s</DataObjects>", kObjects)},
+    {"Add", Format("<DataObjects>%s</DataObjects>", kRowElements)},
+    {"Update", Format("<DataObjects>%s</DataObjects>", kRowElements)},
     {"ApplyEdits", Format("<TableEdits><_><Adds>%1</Adds><Updates>%1</Updates><Deletes><_>1</_></Deletes>"
                           "<LayerOrTableID>0</LayerOrTableID></_></TableEdits>",
-                          kObjects)},
+                          kRowElements)},
     {"Delete", "<DefinitionExpression>a</DefinitionExpression><QueryFilter><WhereClause>a</WhereClause></QueryFilter>"},
     {"DeleteByID", "<IDsOfObjectsToDelete><_>1</_></IDsOfObjectsToDelete>"},
     {"AddAttachments", kAttachments},
@@ -203,7 +204,7 @@ class MisspeltNames : public testing::Test {
     return client;
   }
 
-  const PlannedGeodatabase m_data{kPlan};
+  const PlannedGeodatabase m_data{kDataOfAllServers};
   std::optional<RunningProgram> m_program;
 };
 
@@ -231,12 +232,12 @@ TEST_F(MisspeltNames, OfParametersAreRefusedWhereARequestChangesSomething) {
       TurnFirstLetter(name, 0);
       const HttpResult answer = server.PostBody(route.Address("0"), Format(R"({"%s": 1})", name));
       EXPECT_EQ(answer.status, 400) << route.type << route.Address("0") << " " << name;
-      EXPECT_THAT(answer.body, HasSubstr(name)) << route.type << route.Address("0");
+      EXPECT_THAT(answer.body, Names(name)) << route.type << route.Address("0");
     }
   }
 }
 
-// Sends the text once for each of its names behind `before`, with another first letter.
+// Sends the text once for each name that is found in it, with another first letter.
 void ForEachMisspelt(const String& text, const std::regex& names,
                      const Work<void(const String&, const String&)>& send) {
   for (std::sregex_iterator name(text.begin(), text.end(), names), end; name != end; ++name) {
@@ -263,7 +264,7 @@ TEST_F(MisspeltNames, AreRefusedAtAnyDepth) {
                     [&](const String& name, const String& turned) {
                       const HttpResult answer = server.PostBody(address, turned);
                       EXPECT_EQ(answer.status, 400) << address << " " << name << answer.body;
-                      EXPECT_THAT(answer.body, HasSubstr(name)) << address << turned;
+                      EXPECT_THAT(answer.body, Names(name)) << address << turned;
                     });
   }
   EXPECT_EQ(commits.Count(), before);
@@ -287,8 +288,8 @@ TEST_F(MisspeltNames, AreRefusedInMessages) {
           "/services/open/Orvane",
           Format(R"(<Envelope><Body><%1 xmlns="%2">%3</%1></Body></Envelope>)", message, PresentNamespace(), turned),
           "text/xml");
-      EXPECT_THAT(answer.body, HasSubstr("Fault")) << message << turned;
-      EXPECT_THAT(answer.body, HasSubstr(name)) << message << turned;
+      EXPECT_THAT(answer.body, testing::HasSubstr("Fault")) << message << turned;
+      EXPECT_THAT(answer.body, Names(name)) << message << turned;
     });
   }
   EXPECT_EQ(commits.Count(), before);
