@@ -27,7 +27,7 @@ using HasLeft = std::function<bool()>;
 struct ServiceStatus {
   std::shared_ptr<const ServiceDefinition> definition;
   std::vector<String> types;     // Those that answer.
-  std::vector<String> failures;  // Why the others do not.
+  std::vector<String> failures;  // Why the others do not, and what is doubtful.
 };
 
 // Services and their workers. Every method may be called from any thread.

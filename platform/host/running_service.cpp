@@ -60,7 +60,7 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
     for (const ExtensionDefinition& extension : m_status.definition->extensions) Survey(instance, extension.type);
     Survey(instance, kMapServerType);
     m_status.failures = instance.Failures();
-    std::ranges::move(instance.MissingLayers(), std::back_inserter(m_status.failures));
+    std::ranges::move(instance.Doubts(), std::back_inserter(m_status.failures));
   });
   m_isStarted = true;
   if (surveyed != WorkEnd::done) m_pool.Close();

@@ -1,7 +1,10 @@
 #include "host/service_instance.h"
 
+#include <set>
+
 #include "base/process.h"
 #include "base/text.h"
+#include "base/write_access.h"
 #include "com/error_info.h"
 #include "host/environment.h"
 #include "host/host_log.h"
@@ -167,20 +170,26 @@ void ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
   if (HasCapability(*definition.capabilities, "Query")) m_mapCapabilities = "Query";
 }
 
-std::vector<String> ServiceInstance::MissingLayers() const {
+std::vector<String> ServiceInstance::Doubts() const {
   const RequestScope scope = OwnScope();
-  std::vector<String> missing;
+  std::vector<String> doubts;
+  std::set<String> files;
   const auto server = query<IMapServer>(m_map);
-  if (!server) return missing;
+  if (!server) return doubts;
   const ComPtr<IMap> map = server->GetMap();
   for (const auto layers : {map->Layers(), map->Tables()}) {
     for (IMapLayer* layer : layers) {
-      const HRESULT opened = Guarded([&] { layer->GetTable(); });
-      if (Failed(opened))
-        missing.push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
+      const HRESULT opened = Guarded([&] {
+        if (layer->GetFields()) files.insert(layer->GetTable()->GetWorkspace()->GetPath());
+      });
+      if (Failed(opened)) doubts.push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
     }
   }
-  return missing;
+  for (const String& file : files) {
+    if (LiesOnNetwork(file))
+      doubts.push_back(Format("%s lies on a network drive. No other machine may open it: edits would be lost.", file));
+  }
+  return doubts;
 }
 
 void ServiceInstance::End() {

@@ -36,8 +36,8 @@ class ServiceInstance {
   IUnknown* Find(std::string_view type) const;
   // Why extensions are off.
   const std::vector<String>& Failures() const { return m_failures; }
-  // Those whose data cannot be opened, and why. The extensions just serve the others.
-  std::vector<String> MissingLayers() const;
+  // Layers whose data cannot be opened, and why: the extensions just serve the others. Files on a network drive.
+  std::vector<String> Doubts() const;
 
  private:
   ServiceInstance(const HostConfiguration& host, ServiceDefinition definition);

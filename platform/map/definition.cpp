@@ -113,6 +113,10 @@ bool IsOtherData(const path& file, std::string_view text) {
   return !has("\"kelvoMap\"") && (file.extension() != ".json" || has("\"FeatureCollection\""));
 }
 
+// Numbers that are numbers, and places where there are columns for them.
+constexpr char kCsvOptions[] =
+    "-oo AUTODETECT_TYPE=YES -oo 'X_POSSIBLE_NAMES=lon*' -oo 'Y_POSSIBLE_NAMES=lat*' -a_srs EPSG:4326 ";
+
 String ReadJson(const path& file) {
   String bytes, json;
   if (Failed(GuardedOut(&bytes, [&] { return ReadWholeFile(file); }))) Fail(E_INVALIDARG);
@@ -120,7 +124,10 @@ String ReadJson(const path& file) {
   if (Succeeded(decoded) && !IsOtherData(file, json)) return json;
   const path name = file.filename(), wanted = path(name).replace_extension("gpkg");
   if (name == wanted) Fail(E_FAIL, "It is damaged, or no GeoPackage.");
-  Fail(E_FAIL, Format("It is no GeoPackage. `ogr2ogr %s %s` makes one.", wanted.native(), name.native()));
+  // With -overwrite other layers of a file that is there already stay.
+  const bool isCsv = EqualNoCase(name.extension().native(), ".csv");
+  Fail(E_FAIL, Format("It is no GeoPackage. `ogr2ogr -overwrite %s%s %s` makes one.", isCsv ? kCsvOptions : "",
+                      wanted.native(), name.native()));
 }
 
 String DocumentOf(const path& database) {

@@ -1,9 +1,12 @@
 #!/usr/bin/env python3
-"""map_page.py PROGRAM: opens samples/map.html in a browser, clicks on the map, and asks the service what is there."""
+"""map_page.py PROGRAM: opens samples/map.html in a browser: on a layer with more rows than it gets, on one that is
+not there, and on an empty one, where it clicks and asks the service what is there."""
+import contextlib
 import functools
 import http.server
 import json
 import pathlib
+import queue
 import re
 import shutil
 import subprocess
@@ -15,18 +18,29 @@ import urllib.parse
 import urllib.request
 
 SAMPLES = pathlib.Path(__file__).resolve().parents[2] / "samples"
-# Runs behind the page's own script, once its first places are there.
-CLICK = """<script>
+# Runs behind the page's own script: a click once the map is there, and the page's words to whoever serves it.
+WATCH = """<script>
 window.prompt = () => "Kiosk";
+map.whenReady(() => {
+  if (new URLSearchParams(location.search).has("click")) map.fire("click", {latlng: L.latLng(53.1495, 9.9945)});
+});
 const wait = setInterval(() => {
-  if (!places.getLayers().length) return;
+  if (note.hidden) return;
   clearInterval(wait);
-  map.fire("click", {latlng: L.latLng(53.1495, 9.9945)});
+  fetch(`said?${encodeURIComponent(note.textContent)}`);
 }, 50);
 </script>"""
+SECONDS = 60
 
 
 class Pages(http.server.SimpleHTTPRequestHandler):
+    said = queue.Queue()
+
+    def do_GET(self):
+        if self.path.startswith("/said?"):
+            self.said.put(urllib.parse.unquote(self.path.partition("?")[2]))
+        super().do_GET()
+
     def log_message(self, *_):
         pass
 
@@ -35,6 +49,24 @@ def serve_pages(folder):
     server = http.server.ThreadingHTTPServer(("127.0.0.1", 0), functools.partial(Pages, directory=folder))
     threading.Thread(target=server.serve_forever, daemon=True).start()
     return server.server_port
+
+
+@contextlib.contextmanager
+def opened(page, folder):
+    browser = subprocess.Popen(["chromium", "--headless", "--no-sandbox", "--disable-gpu", f"--user-data-dir={folder}/browser",
+                                "--remote-debugging-port=0", page], stderr=subprocess.DEVNULL)
+    try:
+        yield
+    finally:
+        browser.terminate()
+        browser.wait()
+
+
+def write_map(folder):
+    town = json.loads((folder / "town.map.json").read_text()) | {"maxRecordCount": 5}
+    # Empty until the click.
+    town["layers"].append({"id": 90, "name": "Kiosks", "source": "places", "definition": "name = 'Kiosk'"})
+    (folder / "town.map.json").write_text(json.dumps(town))
 
 
 def start_service(program, folder, origin):
@@ -46,7 +78,7 @@ def start_service(program, folder, origin):
         if service.poll() is not None:
             sys.exit("The server did not start:\n" + log.read_text())
         time.sleep(0.05)
-    return service, f"http://localhost:{listening[1]}/rest/services/town/Orvane/0"
+    return service, f"http://localhost:{listening[1]}/rest/services/town/Orvane"
 
 
 def find_kiosk(layer):
@@ -60,20 +92,22 @@ def main(program):
         folder = pathlib.Path(name)
         for file in SAMPLES.glob("town.*"):
             shutil.copy(file, folder)
+        write_map(folder)
         (folder / "leaflet").symlink_to("/usr/share/javascript/leaflet")
-        (folder / "map.html").write_text((SAMPLES / "map.html").read_text() + CLICK)
+        (folder / "map.html").write_text((SAMPLES / "map.html").read_text() + WATCH)
         origin = f"http://localhost:{serve_pages(folder)}"
-        service, layer = start_service(pathlib.Path(program).resolve(), folder, origin)
-        page = f"{origin}/map.html?{urllib.parse.urlencode({'layer': layer})}"
-        browser = subprocess.Popen(["chromium", "--headless", "--no-sandbox", "--disable-gpu", f"--user-data-dir={folder}/browser",
-                                    "--remote-debugging-port=0", page], stderr=subprocess.DEVNULL)
+        service, layers = start_service(pathlib.Path(program).resolve(), folder, origin)
         try:
-            deadline = time.monotonic() + 60
-            while not (found := find_kiosk(layer)) and time.monotonic() < deadline:
-                time.sleep(0.2)
+            for layer, expected in {0: "Not all are shown: zoom in.", 77: "Invalid Layer or Table ID: 77."}.items():
+                with opened(f"{origin}/map.html?{urllib.parse.urlencode({'layer': f'{layers}/{layer}'})}", folder):
+                    said = Pages.said.get(timeout=SECONDS)
+                if not said.endswith(expected):
+                    sys.exit(f"Of layer {layer} the page says: {said}")
+            with opened(f"{origin}/map.html?{urllib.parse.urlencode({'layer': f'{layers}/90', 'click': 1})}", folder):
+                deadline = time.monotonic() + SECONDS
+                while not (found := find_kiosk(f"{layers}/90")) and time.monotonic() < deadline:
+                    time.sleep(0.2)
         finally:
-            browser.terminate()
-            browser.wait()
             service.terminate()
             service.wait()
     if not found:

@@ -45,7 +45,9 @@ ComPtr<IGeometry> ReadArea(const ReplicaRequest& request, const Wording& wording
   try {
     shape = ReadShapeParameter(parameters.input, c_geometry, parameters.geometryType);
   } catch (const HResultError&) {
-    Fail(E_INVALIDARG, "Failed to parse geometry from input JSON");
+    const bool isMissing = !IsGiven(parameters.input, c_geometry);
+    Fail(E_INVALIDARG,
+         Format("Failed to parse geometry from input JSON%s", isMissing ? ": 'geometry' is missing." : ""));
   }
   const bool hasInputReference = IsGiven(parameters.input, kInputReference);
   if (IsUsable(shape.reference)) {
