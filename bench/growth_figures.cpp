@@ -144,6 +144,29 @@ Reading Deletes(benchmark::State& rounds) {
       rounds, [] { return DeleteAll(50'000); }, [] { return DeleteAll(5'000); });
 }
 
+// The first edit after another program has saved a layer over itself and left out every second row.
+double FollowHalfALayer(int rows) {
+  test::TestGeodatabase data;
+  const auto places = data.Create(test::Class("places").Text("note").History(Registration::BranchVersioned));
+  data.EnableAttachments(places);
+  data.Sql(
+      Format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
+             "INSERT INTO places(note) SELECT 'House ' || i FROM n",
+             rows));
+  data->GetMoment();
+  data.Sql("CREATE TABLE kept AS SELECT note, global_id FROM places WHERE object_id % 2");
+  data.Sql("DROP TABLE places");
+  data.Sql("ALTER TABLE kept RENAME TO places");
+  const double time = OpenAndEdit(data);
+  Require(data.Open("places")->Count() == rows / 2, "The layer has other rows.");
+  return time;
+}
+
+Reading HalfALayer(benchmark::State& rounds) {
+  return Grow(
+      rounds, [] { return FollowHalfALayer(100'000); }, [] { return FollowHalfALayer(10'000); });
+}
+
 Reading ExtentOfAll(benchmark::State& rounds) {
   const SiteFile file(100'000);
   const HostedService large(MillionSites().Map()), small(file.Map());
@@ -194,6 +217,7 @@ const Figures kGrowthFigures = {
     {"growth/past-window", Bound::atMost, 1.5, "times", WindowInThePast},
     {"growth/word-in-window", Bound::atMost, 1.5, "times", WordInAWindow},
     {"growth/deletes", Bound::atMost, 20, "times", Deletes, 3},
+    {"growth/half-a-layer", Bound::atMost, 20, "times", HalfALayer, 3},
     {"growth/extent", Bound::atMost, 2, "times", ExtentOfAll},
 };
 

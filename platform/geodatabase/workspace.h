@@ -86,6 +86,8 @@ class IWorkspace : public ClassObject<IWorkspace, IUnitOfWork> {
   // Another one for each structure of the file. Empty when this workspace knows an older one, and while edits of other
   // programs wait to be followed: until then the last edit of their tables says nothing of them.
   String GetStructureMark();
+  // E_DATA_LOCKED while another program makes the table anew; as of the last Refresh.
+  void CheckIsWhole(std::string_view table);
 
   // Inside a unit of work the moment that its rows carry. Outside of it every edit up to it is committed and every
   // later one gets a greater moment.

@@ -97,7 +97,9 @@ RowAccess GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted) {
 }
 
 String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted) {
-  return caller.isOwner || !IsClosedToOthers(rule, table, wanted) ? String() : RowsOfUser(table, caller.user);
+  if (caller.isOwner || !IsClosedToOthers(rule, table, wanted)) return {};
+  // Another program has dropped the column.
+  return table.fields.Find(table.tracking.creator) < 0 ? "1 = 0" : RowsOfUser(table, caller.user);
 }
 
 bool NamesUser(std::string_view condition) { return BindUser(condition, {}) != condition; }

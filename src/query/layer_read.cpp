@@ -65,7 +65,7 @@ HRESULT RefuseFailedRead(const ServerAndRestLogReporter& reporter, HRESULT failu
     if (const std::optional<ErrorInfo> info = TakeErrorInfo())
       return reporter.RefuseWithText(400, ErrorInfoText(*info));
   }
-  return reporter.RefuseWithCause(text);
+  return reporter.RefuseWithCause(text, failure == E_DATA_LOCKED ? 503 : 400);
 }
 
 }  // namespace orvane

@@ -34,6 +34,11 @@ GraphicFeatureLayer& GetDataTable(ServiceCall& call) {
 
 GraphicFeatureLayer& GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method) {
   GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+  // Its table may be away for a moment, and the layer with it.
+  IMapLayer* const mapLayer = layer             ? layer->source.mapLayer.Get()
+                              : service.map.map ? service.map.map->Find(id)
+                                                : nullptr;
+  if (mapLayer && service.data.workspace) service.data.workspace->CheckIsWhole(mapLayer->GetSourceName());
   if (!layer) Fail(RefuseLayerId(service, id, method));
   return *layer;
 }

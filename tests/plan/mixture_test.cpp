@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "../geodatabase/version_helpers.h"
 #include "base/text.h"
 #include "geodatabase/edits.h"
 #include "geodatabase/history.h"
@@ -39,9 +40,10 @@ class Town {
 
   void TakeTurn() {
     using Step = void (Town::*)();
-    static constexpr Step kSteps[] = {
-        &Town::AddAsClient,  &Town::MoveAsClient, &Town::DeleteAsClient, &Town::MoveByGdal, &Town::SplitByGdal,
-        &Town::DeleteByGdal, &Town::LoadByGdal,   &Town::RenameAll,      &Town::SaveOver,   &Town::AddAndDropColumn};
+    static constexpr Step kSteps[] = {&Town::AddAsClient,      &Town::MoveAsClient, &Town::DeleteAsClient,
+                                      &Town::MoveByGdal,       &Town::SplitByGdal,  &Town::DeleteByGdal,
+                                      &Town::LoadByGdal,       &Town::RenameAll,    &Town::SaveOver,
+                                      &Town::AddAndDropColumn, &Town::SaveOver,     &Town::UseVersion};
     const size_t step = m_random() % std::size(kSteps);
     SCOPED_TRACE(Format("step %d", static_cast<int64_t>(step)));
     (this->*kSteps[step])();
@@ -112,20 +114,53 @@ class Town {
                rows));
   }
   void RenameAll() { m_data.Sql("UPDATE lots SET note = ifnull(note, 0) + 1"); }
+
+  // With the object ids as a column, as desktop programs do it, or without them and all numbers as texts, as R and
+  // geopandas may. Some rows may be left out. A client that has read the ids before goes on with them.
   void SaveOver() {
-    Gdal(R"py(place = lots.GetSpatialRef().Clone()
-old = [(row.GetFID(), row["name"], row["note"], row["global_id"], row.geometry().Clone()) for row in lots]
+    const std::vector<String> known = Rows(Lots(), "object_id, global_id");
+    Gdal(Format(R"py(keeps_ids, leaves_out = %1, %2
+place = lots.GetSpatialRef().Clone()
+old = [dict(row.items(), object_id=row.GetFID(), shape=row.geometry().Clone()) for row in lots]
 data.DeleteLayer([data.GetLayer(n).GetName() for n in range(data.GetLayerCount())].index("lots"))
-lots = data.CreateLayer("lots", place, ogr.wkbMultiPolygon, ["GEOMETRY_NAME=shape", "FID=fid"])
-for name, kind in [("object_id", 12), ("name", 4), ("note", 0), ("global_id", 4)]:
-    lots.CreateField(ogr.FieldDefn(name, kind))
-for id, name, note, guid, shape in old:
+lots = data.CreateLayer("lots", place, ogr.wkbMultiPolygon, ["GEOMETRY_NAME=" + ("shape" if keeps_ids else "geom"), "FID=fid"])
+names = ["name", "note", "plan", "global_id"] + ["object_id"] * keeps_ids
+for name in names:
+    lots.CreateField(ogr.FieldDefn(name, ogr.OFTInteger64 if keeps_ids and name not in ("name", "global_id") else ogr.OFTString))
+for values in old[::-1][leaves_out:]:
     row = ogr.Feature(lots.GetLayerDefn())
-    row.SetGeometry(shape)
-    row["object_id"], row["name"], row["global_id"] = id, name, guid
-    if note is not None:
-        row["note"] = note
-    lots.CreateFeature(row))py");
+    row.SetGeometry(values["shape"])
+    for name in names:
+        if values[name] is not None:
+            row[name] = values[name]
+    lots.CreateFeature(row))py",
+                static_cast<int>(m_random() % 2), static_cast<int>(m_random() % 3)));
+    if (known.empty()) return;
+    m_data->Refresh();
+    const auto [id, guid] = SplitOnce(known[m_random() % known.size()], '|');
+    const Place place = SomePlace();
+    if (Lots()->Count({.ids = IdSet{LeadingInteger(id)}}) == 0) return;
+    Update(Lots(), LeadingInteger(id), {{"name", place.Name()}, {"shape", place.Shape()}});
+    EXPECT_EQ(ValueOf("name", guid), place.Name());
+  }
+
+  String ValueOf(std::string_view column, std::string_view guid) {
+    return Join(m_data.Sql(Format("SELECT %s FROM lots WHERE global_id = '%s'", column, guid)), " and ");
+  }
+
+  // What is edited there reaches the same row of DEFAULT some turns later.
+  void UseVersion() {
+    if (m_plan) {
+      m_plan->Reconcile();
+      (*m_plan)->Post("DEFAULT");
+      EXPECT_EQ(ValueOf("plan", m_planned), std::to_string(m_plans));
+      (*m_plan)->Delete();
+      m_plan.reset();
+    } else if (const int64_t id = SomeRow()) {
+      m_plan = Branch::Create(m_data.Get(), Format("plan %d", ++m_plans));
+      m_planned = Lots()->GetRow(id)->GetValue(Lots()->Info()->globalId).AsText();
+      Update(m_plan->Open("lots"), id, {{"plan", m_plans}});
+    }
   }
   void AddAndDropColumn() {
     Gdal("lots.CreateField(ogr.FieldDefn('extra', ogr.OFTInteger))");
@@ -163,11 +198,14 @@ for id, name, note, guid, shape in old:
 
   const PlannedGeodatabase m_data{R"({"history": "branches", "tables": [
       {"name": "lots", "geometry": "Polygon", "fields": [{"name": "name", "type": "String"},
-       {"name": "note", "type": "Integer"}]}],
+       {"name": "note", "type": "Integer"}, {"name": "plan", "type": "Integer"}]}],
       "topologies": [{"name": "cover", "rules": [{"rule": "NoOverlap", "table": "lots"}]}]})"};
   std::mt19937 m_random{Seed(1)};
   std::map<Moment, std::vector<String>> m_seen;
   std::vector<String> m_copy;
+  std::optional<Branch> m_plan;
+  int m_plans = 0;
+  String m_planned;  // the global id of the row that was edited in the version
 };
 
 TEST(Mixture, OfClientsAndOtherProgramsLeavesTheTruth) {

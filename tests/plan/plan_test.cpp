@@ -190,10 +190,27 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
       {link(R"("foreignKey": "well", "originKey": "code")"), "relationships[0].originKey: The key 'code' of 'wells'"},
       {link(R"("foreignKey": "well", "cardinality": "OneToOne")"), "foreignKey: The key 'well' of 'visits'"},
       {link(R"("foreignKey": "well", "originKey": "depth")"), "relationships[0]: The field 'well' cannot hold"},
-      {link(R"("foreignKey": "well", "compsite": true)"), "relationships[0].compsite is not known"},
+      {link(R"("foreignKey": "well")"), "The field 'well' needs \"type\": \"GUID\""},
+      {link(R"("foreignKey": "well", "originKey": "name", "compsite": true)"),
+       "relationships[0].compsite is not known"},
   };
   for (const auto& [plan, message] : cases) EXPECT_THAT(RefusalOf(data, plan), HasSubstr(message)) << plan;
   EXPECT_EQ(Dump(data), before);
+}
+
+TEST(Plan, MakesAGuidOfATextThatHoldsGlobalIds) {
+  for (const char* history : {"none", "archive"}) {
+    const auto data = TestGeodatabase::Foreign(
+        ForeignTable("roads", "uuid TEXT") + ForeignTable("signs", "road TEXT") +
+        "INSERT INTO roads(uuid) VALUES ('0a1b2c3d-0000-4000-8000-00000000000a'); INSERT INTO signs(road) SELECT uuid "
+        "FROM roads");
+    Prepare(data, Format(R"({"history": "%s", "tables": [{"name": "signs"},
+        {"name": "roads", "fields": [{"name": "uuid", "type": "GlobalID"}]}]})",
+                         history));
+    Prepare(data, R"({"tables": [{"name": "signs", "fields": [{"name": "road", "type": "GUID"}]}], "relationships": [
+        {"name": "road_signs", "origin": "roads", "destination": "signs", "originKey": "uuid", "foreignKey": "road"}]})");
+    EXPECT_THAT(data.Sql("SELECT count(*) FROM signs JOIN roads ON road = uuid"), ElementsAre("1")) << history;
+  }
 }
 
 // All tables of a plan are changed together.

@@ -2,7 +2,9 @@
 
 #include <sys/wait.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <stdexcept>
 
 #include "base/text.h"
@@ -37,6 +39,13 @@ String ForShell(std::string_view word) { return "'" + Replace(word, "'", R"('\''
 
 }  // namespace
 
+void LetRest(const path& database) {
+  std::error_code missing;
+  const path log = database.native() + "-wal";
+  std::filesystem::last_write_time(log, std::filesystem::last_write_time(log, missing) - std::chrono::seconds(2),
+                                   missing);
+}
+
 ToolResult RunTool(const std::vector<String>& command) {
   const TempFolder folder;
   const path output = folder.Path() / "output", errors = folder.Path() / "errors";
@@ -47,6 +56,7 @@ ToolResult RunTool(const std::vector<String>& command) {
   ToolResult result{WIFEXITED(status) ? WEXITSTATUS(status) : -1};
   result.output = ReadWholeFile(output);
   result.errors = ReadWholeFile(errors);
+  for (const String& word : command) LetRest(word);
   return result;
 }
 

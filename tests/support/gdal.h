@@ -16,7 +16,10 @@ struct ToolResult {
   String output, errors;
 };
 
-// Any program, found by PATH, to its end.
+// As if a while had passed since somebody wrote the database: we follow other programs only once they have finished.
+void LetRest(const path& database);
+
+// Any program, found by PATH, to its end. The databases that it is given rest afterwards.
 ToolResult RunTool(const std::vector<String>& command);
 
 // What a program of GDAL prints. Throws when it fails or warns.

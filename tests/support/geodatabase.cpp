@@ -11,6 +11,7 @@
 #include "geometry/encoding.h"
 #include "geometry/geometry.h"
 #include "geometry/stored.h"
+#include "support/gdal.h"
 
 namespace kelvo::test {
 namespace {
@@ -304,6 +305,7 @@ std::vector<String> TestGeodatabase::Sql(std::string_view sql) const {
       cells.emplace_back(statement.IsNull(i) ? "null" : statement.Text(i));
     rows.push_back(Join(cells, "|"));
   }
+  LetRest(m_path);
   return rows;
 }
 

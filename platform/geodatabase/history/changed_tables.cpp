@@ -8,30 +8,19 @@
 #include "base/text.h"
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/other_programs.h"
+#include "geodatabase/history/remade_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/column_types.h"
-#include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/schema/table_layout.h"
+#include "sql/store_functions.h"
 
 namespace kelvo::history {
 namespace {
 
 void Tell(std::string_view text) { ServerLogger::LogMessage(kLogDegraded, "Store", 0, text); }
-
-// What one table does not allow must keep neither the others nor the next edit from going on.
-template <class Work>
-void Attempt(SqliteConnection& connection, std::string_view table, Work&& work) {
-  connection.Execute("SAVEPOINT kelvo_table");
-  try {
-    work();
-  } catch (const HResultError& failure) {
-    Tell(Format("The table %s, which another program has changed, stays as it is: %s", table, failure.text));
-    connection.Execute("ROLLBACK TO kelvo_table");
-  }
-  connection.Execute("RELEASE kelvo_table");
-}
 
 // SQLite renames and drops no column while any view is out of date. They are made again when they are needed.
 void DropBranchViews(HistoryState& state) {
@@ -98,6 +87,10 @@ void RenameField(SqliteConnection& connection, const ClassHistory& history, std:
           SELECT 1 FROM kelvo_field f WHERE f.dataset = ?4 AND f.name = ?2 AND f.alias = coalesce(title, f.alias)
             AND coalesce(f.domain, '') = coalesce(constraint_name, '') COLLATE NOCASE)))",
                      before, after, history.tableName, history.id);
+  connection.Execute(R"(
+      UPDATE kelvo_field_group SET fields =
+        (SELECT json_group_array(iif(value = ?1 COLLATE NOCASE, ?2, value)) FROM json_each(fields)) WHERE dataset = ?3)",
+                     before, after, history.id);
   std::vector<std::pair<int64_t, String>> rules;
   for (SqliteStatement all(connection, "SELECT id, expression FROM kelvo_rule WHERE dataset = ?", history.id);
        all.Next();) {
@@ -114,15 +107,11 @@ std::vector<String> ImageTables(const ClassHistory& history) {
   return tables;
 }
 
-// Our triggers go with the table. They stay where a column was renamed for itself.
-bool IsWrittenAnew(const DatasetEntry& entry) { return entry.ourTriggers.empty(); }
+// Former names and present ones.
+using Renames = std::vector<std::pair<String, String>>;
 
-void FollowColumnNames(HistoryState& state, const DatasetEntry& entry, const InsertTriggers& triggers) {
-  if (entry.table->registration == Registration::NotVersioned) return;
-  SqliteConnection& connection = state.store.Connection();
-  if (IsWrittenAnew(entry) || triggers.CopyRowsOf(*state.HistoryOf(entry.id))) return;
-  const ClassHistory history = ClassHistory::Read(connection, entry.id);
-  std::vector<std::pair<String, String>> renamed;
+Renames FindRenamed(SqliteConnection& connection, const ClassHistory& history) {
+  Renames renamed;
   for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
     // They may have a column of that name, which was another's.
@@ -136,6 +125,16 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry, const Ins
     if (EqualNoCase(former, history.globalIdName)) WriteAllFirstImages(connection, history);
     renamed.emplace_back(former, column.name);
   }
+  return renamed;
+}
+
+void FollowColumnNames(HistoryState& state, const DatasetEntry& entry, const InsertTriggers& triggers,
+                       const NameTriggers& names) {
+  SqliteConnection& connection = state.store.Connection();
+  const bool hasHistory = entry.table->registration != Registration::NotVersioned;
+  if (IsRemade(entry) || (hasHistory && triggers.CopyRowsOf(*state.HistoryOf(entry.id)))) return;
+  const ClassHistory history = ClassHistory::Read(connection, entry.id);
+  const Renames renamed = hasHistory ? FindRenamed(connection, history) : names.FindRenamed(history);
   // In two steps, since one may have the name that another had.
   const auto passing = [](size_t i) { return Format("kelvo renamed %d", i); };
   for (size_t i = 0; i < renamed.size(); ++i) RenameField(connection, history, renamed[i].first, passing(i));
@@ -165,104 +164,92 @@ bool IsKey(SqliteConnection& connection, const DatasetEntry& entry, const String
                      entry.id, field) != 0;
 }
 
-// Values of another kind would be read as null, or refused. A field of texts shows them all and stays one, and so does
-// any field that rules may compute with.
-void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
-  SqliteConnection& connection = state.store.Connection();
+// The columns that hold another kind of values than their fields, as they are declared. A field of texts shows all.
+Fields FindOtherTypes(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
-  if (!info.rules.empty()) return;
-  Fields changed;
+  Fields other;
   for (SqliteStatement row(connection, "SELECT name, type FROM pragma_table_info(?) WHERE type NOT IN ('', 'NUM')",
                            entry.tableName);
        row.Next();) {
     const int position = info.fields.Find(row.Text(0));
-    if (position < 0 || position == info.shape || position == info.subtypeField || info.IsMaintained(position))
-      continue;
+    if (position < 0 || position == info.objectId || position == info.shape) continue;
     Field declared, expected;
     declared.name = row.Text(0);
     schema::ReadColumnType(row.Text(1), &declared);
     schema::ReadColumnType(schema::ColumnType(info.fields[position]), &expected);
-    const Cell::Kind before = CellKindOf(expected.type), after = CellKindOf(declared.type);
-    if (before == Cell::Text || before == after) continue;
-    if (after == Cell::Text || !IsKey(connection, entry, declared.name)) changed.Add(std::move(declared));
+    const Cell::Kind kind = CellKindOf(expected.type);
+    if (kind != Cell::Text && kind != CellKindOf(declared.type)) other.Add(std::move(declared));
   }
-  for (const Field& field : changed) {
+  return other;
+}
+
+// Whether the column could as well be of the field's type: SQLite makes 3 of '3' and of 3.0 among whole numbers. But
+// '007' is no number.
+bool FitsField(SqliteConnection& connection, const DatasetEntry& entry, const Field& field) {
+  connection.Execute(Format("CREATE TEMP TABLE kelvo_cell(cell %s)", schema::ColumnType(field)));
+  connection.Execute(Format("INSERT INTO temp.kelvo_cell SELECT DISTINCT %1 FROM %2 WHERE %3 NOT NULL",
+                            ValueFor(field, QuoteName(field.name)), QuoteName(entry.tableName), QuoteName(field.name)));
+  bool fits = QueryNumber(connection, Format("SELECT 1 FROM %1 WHERE typeof(%2) = 'text' AND %2 GLOB '0[0-9]*'",
+                                             QuoteName(entry.tableName), QuoteName(field.name))) == 0;
+  for (SqliteStatement row(connection, "SELECT cell FROM temp.kelvo_cell"); fits && row.Next();) {
+    fits = !ReadCell(sqlite3_column_value(row.Handle(), 0), field.type).IsNull();
+  }
+  connection.Execute("DROP TABLE temp.kelvo_cell");
+  return fits;
+}
+
+bool IsOfRule(const TableInfo& info, const String& field) {
+  return std::ranges::any_of(info.rules, [&](const AttributeRule& rule) {
+    return (rule.field >= 0 && EqualNoCase(info.fields[rule.field].name, field)) ||
+           schema::RenameInSql(rule.expression, field, "another") != rule.expression;
+  });
+}
+
+// Where they do not fit the field, they would be read as null, or refused. Then it follows the column, unless rules
+// compute with it.
+void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
+  SqliteConnection& connection = state.store.Connection();
+  const TableInfo& info = *entry.table;
+  for (const Field& declared : FindOtherTypes(connection, entry)) {
+    const int position = info.fields.Find(declared.name);
+    if (position == info.subtypeField || info.IsMaintained(position) || IsOfRule(info, declared.name)) continue;
+    if (CellKindOf(declared.type) != Cell::Text && IsKey(connection, entry, declared.name)) continue;
+    if (FitsField(connection, entry, info.fields[position])) continue;
     connection.Execute(
         "UPDATE kelvo_field SET type = ?, length = ?, domain = NULL, default_value = NULL WHERE dataset = ? AND name = "
         "?",
-        field.type, field.length, entry.id, field.name);
+        declared.type, declared.length, entry.id, declared.name);
     connection.Execute(
         "UPDATE kelvo_subtype_field SET domain = NULL, default_value = NULL WHERE dataset = ? AND field = ?", entry.id,
-        field.name);
-    if (info.registration != Registration::NotVersioned)
-      ChangeImages(connection, *state.HistoryOf(entry.id), field.name);
-    Tell(Format("Another program has changed the type of the column %s of %s.", field.name, entry.name));
+        declared.name);
+    if (info.registration != Registration::NotVersioned) {
+      ChangeImages(connection, *state.HistoryOf(entry.id), declared.name);
+    }
+    Tell(Format("Another program has changed the type of the column %s of %s.", declared.name, entry.name));
   }
 }
 
-// Of the one field of that type, as the catalogue has it. Empty when there is none.
-String NameBefore(SqliteConnection& connection, const DatasetEntry& entry, FieldType type) {
-  constexpr std::string_view kFind = "SELECT name FROM kelvo_field WHERE dataset = ? AND type = ?";
-  return connection.QueryValue<String>(kFind, entry.id, type).value_or("");
+bool LacksGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
+  return entry.table->globalId < 0 &&
+         QueryNumber(connection, "SELECT global_id_field <> '' FROM kelvo_dataset WHERE id = ?", entry.id) != 0;
 }
 
-// A layer that is saved over itself gets a key named "fid", and its object ids may become a plain column.
-void FollowKey(SqliteConnection& connection, const DatasetEntry& entry) {
-  const String& key = entry.table->fields[entry.table->objectId].name;
-  const String former = NameBefore(connection, entry, FieldType::OID);
-  if (former.empty() || EqualNoCase(former, key)) return;
-  if (entry.table->fields.Find(former) < 0) {
-    if (!IsWrittenAnew(entry)) return;
-    connection.Execute(
-        Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(entry.tableName), QuoteName(key), QuoteName(former)));
-    return;
-  }
-  const auto run = [&](std::string_view sql) {
-    return Fill(sql, {{"T", QuoteName(entry.tableName)}, {"key", QuoteName(key)}, {"former", QuoteName(former)}});
-  };
-  const bool areIds = QueryNumber(connection, run(R"(
-      SELECT count($former) = count(DISTINCT $former) AND ifnull(min($former), 1) > 0
-        AND total(typeof($former) NOT IN ('integer', 'null')) = 0 FROM $T)")) != 0;
-  if (!areIds) Fail(E_FIELD_VALUE, Format("%s does not hold an id of its own for each row.", former));
-  connection.Execute(run(R"(
-      UPDATE $T SET $key = -$key WHERE $key > 0;
-      UPDATE $T SET $key = coalesce($former, (SELECT ifnull(max($former), 0) FROM $T) - $key);
-      ALTER TABLE $T DROP COLUMN $former;
-      ALTER TABLE $T RENAME COLUMN $key TO $former;)"));
-}
-
-// The same for the shapes, whose column becomes "geom".
-void FollowShapes(SqliteConnection& connection, const DatasetEntry& entry) {
-  if (entry.table->shape < 0 || !IsWrittenAnew(entry)) return;
-  const String former = NameBefore(connection, entry, FieldType::Geometry);
-  if (former.empty() || entry.table->fields.Find(former) >= 0) return;
-  schema::RenameShapeColumn(connection, entry, former);
-}
-
-// A row that is as it was under its object id is the same one.
-void FollowGlobalIds(HistoryState& state, const DatasetEntry& entry) {
-  if (entry.table->globalId >= 0) return;
+void RestoreTable(HistoryState& state, const DatasetEntry& entry) {
   SqliteConnection& connection = state.store.Connection();
-  const ClassHistory before = ClassHistory::Read(connection, entry.id);
-  if (before.globalIdName.empty()) return;
-  const String column = QuoteName(before.globalIdName);
-  connection.Execute(before.Sql("ALTER TABLE $T ADD COLUMN $column TEXT(38)", {{"column", column}}));
-  if (entry.table->registration != Registration::NotVersioned) {
-    WriteAllFirstImages(connection, before);
-    connection.Execute(before.Sql(R"(
-        UPDATE $T AS t SET $column = (SELECT h.$image FROM $H h WHERE h.fid = t.$key AND h.h_version = 0
-          AND h.h_to = $LIVE AND NOT h.h_deleted AND (0 $images) IS (0 $values)))",
-                                  {{"column", column},
-                                   {"image", QuoteName("c_" + before.globalIdName)},
-                                   {"images", before.Each(", h.$image")},
-                                   {"values", before.Each(", t.$column")}}));
+  if (IsRemade(entry) || LacksGlobalIds(connection, entry) || !MissingTracking(state, entry).empty() ||
+      FindOtherTypes(connection, entry).Count() > 0) {
+    RemakeTable(state, entry);
+    Tell(Format("Another program has written the table %s anew.", entry.name));
   }
-  schema::FormGuids(connection, before.tableName,
-                    {.name = before.globalIdName, .type = FieldType::GlobalID, .length = 38});
-  connection.Execute(
-      before.Sql("CREATE UNIQUE INDEX $name ON $T($column)",
-                 {{"name", QuoteName("index_" + before.tableName + "_" + before.globalIdName)}, {"column", column}}));
-  schema::MendDefinition(connection, before.tableName, entry.table->fields);
+}
+
+// Rows are looked up by the keys of their relationships.
+void IndexKeys(SqliteConnection& connection, const DatasetEntry& entry) {
+  const Fields& fields = entry.table->fields;
+  for (int field = 0; field < fields.Count(); ++field) {
+    if (field != entry.table->globalId && IsKey(connection, entry, fields[field].name))
+      schema::IndexField(connection, entry, field, false);
+  }
 }
 
 // Makes the store's catalogue show what `work` has changed, if anything.
@@ -285,12 +272,24 @@ void ForEachTable(HistoryState& state, Follow&& follow) {
   state.FollowCatalogue();
   const CataloguePtr catalogue = state.catalogue;
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
-    if (!entry->table || !entry->table->registered || entry->isView || entry->table->objectId < 0) continue;
-    Attempt(state.store.Connection(), entry->name, [&] { follow(*entry); });
+    if (!entry->table || !entry->table->registered || entry->isView || state.store.IsInMaking(entry->id)) continue;
+    AttemptTable(state.store.Connection(), entry->name, [&] { follow(*entry); });
   }
 }
 
 }  // namespace
+
+// What one table does not allow must keep neither the others nor the next edit from going on.
+void AttemptTable(SqliteConnection& connection, std::string_view table, const Work<void()>& work) {
+  connection.Execute("SAVEPOINT kelvo_table");
+  try {
+    work();
+  } catch (const HResultError& failure) {
+    Tell(Format("The table %s, which another program has changed, stays as it is: %s", table, failure.text));
+    connection.Execute("ROLLBACK TO kelvo_table");
+  }
+  connection.Execute("RELEASE kelvo_table");
+}
 
 void FollowChangedTables(HistoryState& state) {
   SqliteConnection& connection = state.store.Connection();
@@ -307,20 +306,18 @@ void FollowChangedTables(HistoryState& state) {
   });
   Publish(state, [&] {
     const InsertTriggers triggers(connection);
-    ForEachTable(state, [&](const DatasetEntry& entry) { FollowColumnNames(state, entry, triggers); });
+    const NameTriggers names(connection);
+    ForEachTable(state, [&](const DatasetEntry& entry) { FollowColumnNames(state, entry, triggers, names); });
   });
   // By the names that the fields have by now.
+  Publish(state, [&] { ForEachTable(state, [&](const DatasetEntry& entry) { FollowColumnTypes(state, entry); }); });
+  Publish(state, [&] { ForEachTable(state, [&](const DatasetEntry& entry) { RestoreTable(state, entry); }); });
+  // By itself, since neither may undo the other.
   Publish(state, [&] {
     ForEachTable(state, [&](const DatasetEntry& entry) {
-      FollowColumnTypes(state, entry);
-      FollowShapes(connection, entry);
-      FollowKey(connection, entry);
+      schema::MendSpatialIndex(connection, entry);
+      if (IsRemade(entry)) IndexKeys(connection, entry);
     });
-  });
-  Publish(state, [&] {
-    ForEachTable(state, [&](const DatasetEntry& entry) { FollowGlobalIds(state, entry); });
-    // By itself, since neither may undo the other.
-    ForEachTable(state, [&](const DatasetEntry& entry) { schema::MendSpatialIndex(connection, entry); });
   });
 }
 
@@ -332,8 +329,9 @@ CataloguePtr WithoutLostClaims(const CataloguePtr& catalogue) {
     const bool lostHistory = entry.table->registration != Registration::NotVersioned &&
                              std::ranges::count(entry.ourTriggers, ImagesOf(entry.id) + "_insert") == 0;
     const bool lostAttachments = entry.table->attachments >= 0 && entry.table->globalId < 0;
-    if (!lostHistory && !lostAttachments) continue;
+    if (!lostHistory && !lostAttachments && !IsRemade(entry)) continue;
     auto info = std::make_shared<TableInfo>(*entry.table);
+    info->editable = info->editable && !IsRemade(entry);
     if (lostHistory) {
       info->registration = Registration::NotVersioned;
       info->historySince = -1;

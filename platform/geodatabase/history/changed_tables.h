@@ -1,5 +1,6 @@
 #pragma once
 
+#include "com/work.h"
 #include "geodatabase/history/statements.h"
 #include "geodatabase/schema/catalogue.h"
 
@@ -11,12 +12,15 @@ struct HistoryState;
 
 namespace history {
 
-// Renames follow into the catalogue, and a table that was written anew gets back what its rows are known by: its key,
-// under its name, and its global ids. The store's catalogue is fresh afterwards.
+// Renames follow into the catalogue, and a table that was written anew becomes the former one again
+// (remade_tables.h). The store's catalogue is fresh afterwards.
 void FollowChangedTables(HistoryState& state);
 
-// What holds until then: a table that was written anew has no history, and without its global ids no attachments. The
-// same catalogue when there is no such table.
+// Undoes the work if it fails, and logs why.
+void AttemptTable(SqliteConnection& connection, std::string_view table, const Work<void()>& work);
+
+// What holds until then, and for good where it fails: a table that was written anew is for queries only and has no
+// history, and without its global ids no attachments. The same catalogue when there is no such table.
 CataloguePtr WithoutLostClaims(const CataloguePtr& catalogue);
 
 }  // namespace history

@@ -62,25 +62,6 @@ bool HasOtherColumns(SqliteConnection& connection, const ClassHistory& history) 
          std::ssize(history.columns);
 }
 
-// The quoted words that follow `start` in the SQL, each after a comma.
-std::vector<String> WordsAfter(std::string_view sql, std::string_view start) {
-  std::vector<String> words;
-  sql.remove_prefix(std::min(sql.find(start), sql.size()));
-  sql.remove_prefix(std::min(start.size(), sql.size()));
-  while (sql.starts_with(", \"") || sql.starts_with(", '")) {
-    const char quote = sql[2];
-    size_t end = 2;
-    // A doubled quote is part of the word.
-    do {
-      end = sql.find(quote, end + 1) + 1;
-    } while (end != 0 && sql.substr(end).starts_with(quote));
-    if (end == 0) return {};
-    words.emplace_back(sql.substr(2, end - 2));
-    sql.remove_prefix(end);
-  }
-  return words;
-}
-
 // SQLite carries a new name into the triggers, which go on filling the images' column of the old one. There a column
 // that was dropped under its old name keeps it, and another may have taken it since: then nobody can tell whose past is
 // whose. One that was dropped under a new name is a text by now.

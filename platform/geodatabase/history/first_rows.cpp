@@ -1,11 +1,11 @@
 #include "geodatabase/history/first_rows.h"
 
 #include <algorithm>
-#include <cctype>
 
 #include "base/text.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/schema/table_definition.h"
 
 namespace kelvo::history {
 namespace {
@@ -14,19 +14,11 @@ String LacksImage(const ClassHistory& history, std::string_view id) {
   return history.Sql("NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = $id AND x.h_version = 0)", {{"id", id}});
 }
 
-// SQLite tells a default without its brackets; in them, a word would be taken for a column.
-String DefaultClause(const String& sql) {
-  if (sql.empty()) return {};
-  const auto isOfWord = [](unsigned char letter) { return std::isalnum(letter) || letter == '_' || letter > 0x7F; };
-  const bool isWord = std::string_view("\"`[").find(sql.front()) != String::npos || std::ranges::all_of(sql, isOfWord);
-  return Format(isWord ? " DEFAULT %s" : " DEFAULT (%s\n)", sql);
-}
-
 // A column that reads the table's pages as the table's own does, and changes no value that is copied into it. Whole
 // numbers of a REAL column are stored as integers, and rows older than a column end before it and show its default.
 String TwinOf(const HistoryColumn& column) {
   const bool needsType = column.affinity == "REAL" || (column.affinity == "TEXT" && !column.defaultValue.empty());
-  return column.inImages + (needsType ? " " + column.affinity : "") + DefaultClause(column.defaultValue);
+  return column.inImages + (needsType ? " " + column.affinity : "") + schema::DefaultClause(column.defaultValue);
 }
 
 // The old pages have no global ids, and show the secret from which they were drawn in their place.

@@ -125,7 +125,8 @@ void HistoryStore::FinishUnit() {
   IndexPastOfEdited(*m_state);
   m_store.Execute(
       "UPDATE kelvo_geodatabase SET busy = 0, seen = last_moment, "
-      "tables_seen = (SELECT schema_version FROM pragma_schema_version)");
+      "tables_seen = iif(?, tables_seen, (SELECT schema_version FROM pragma_schema_version))",
+      m_store.HasTablesInMaking());
 }
 
 void HistoryStore::UnitEnded(bool saved) noexcept {
@@ -154,7 +155,7 @@ Moment HistoryStore::GetMoment() {
   if (m_state->inUnit) return m_state->held ? m_state->held->moment : m_state->LastMoment();
   if (!m_store.IsReadOnly()) {
     m_store.Refresh();
-    m_store.CatchUp();
+    m_store.CatchUp(Store::Haste::AtOnce);
     if (m_store.GetCatalogue()->format == schema::kCatalogueFormat) RaiseClockIfFree(m_store.Connection());
   }
   // Rows that another program goes on writing may still take the newest moment.
@@ -163,7 +164,7 @@ Moment HistoryStore::GetMoment() {
 
 bool HistoryStore::TellMoment(std::string_view server, Moment* moment) {
   m_store.Refresh();
-  m_store.CatchUp();
+  m_store.CatchUp(Store::Haste::AtOnce);
   const bool isNoted = RaiseClockAndNote(m_store.Connection(), server);
   *moment = isNoted ? m_store.QueryInteger("SELECT moment FROM kelvo_told WHERE server = ?", server).value_or(0)
                     : GetMoment();
@@ -215,6 +216,7 @@ bool HistoryStore::IsIdOfOtherRow(const TableInfo& info, int64_t id, std::string
 }
 
 TableSource HistoryStore::GetSource(const TableInfo& info, const RowState& state) {
+  m_store.CheckIsWhole(info.id, info.name);
   const int64_t branch = VersionOfRows(info, state);
   if (branch == 0 && !state.IsPast()) {
     const DatasetEntryPtr entry = m_store.GetCatalogue()->Find(info.id);

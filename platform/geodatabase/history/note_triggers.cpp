@@ -9,6 +9,23 @@ namespace {
 
 String NoteTriggerOf(int32_t dataset, std::string_view event) { return Format("kelvo_note_%d_%s", dataset, event); }
 
+String NameTriggerOf(int32_t dataset) { return Format("kelvo_names_%d", dataset); }
+
+String DefineNameTrigger(const ClassHistory& history) {
+  String names, texts;
+  for (const HistoryColumn& column : history.columns) {
+    names += ", " + column.inTable;
+    texts += ", " + QuoteText(column.name);
+  }
+  return history.Sql("CREATE TRIGGER $name AFTER UPDATE OF rowid$names ON $T WHEN 0 BEGIN SELECT 0$texts; END",
+                     {{"name", NameTriggerOf(history.id)}, {"names", names}, {"texts", texts}});
+}
+
+String Unquoted(const String& word) {
+  const String quote = word.substr(0, 1);
+  return Replace(word.substr(1, word.size() - 2), quote + quote, quote);
+}
+
 // The columns by which other rows may belong to one of this class.
 std::vector<String> ReadKeysOfParts(SqliteConnection& connection, const ClassHistory& history) {
   SqliteStatement keys(connection, R"(
@@ -52,12 +69,38 @@ void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& histor
   create("INSERT", isNews, noteNew);
   create("UPDATE", isNews, noteNew);
   create("DELETE", "", noteKeys);
+  schema::CreateTriggers(connection, history.tableName, DefineNameTrigger(history) + ";");
 }
 
 void DropNoteTriggers(SqliteConnection& connection, int32_t dataset) {
   for (const std::string_view event : {"INSERT", "UPDATE", "DELETE"}) {
     schema::DropTrigger(connection, NoteTriggerOf(dataset, event));
   }
+  schema::DropTrigger(connection, NameTriggerOf(dataset));
+}
+
+NameTriggers::NameTriggers(SqliteConnection& connection) {
+  SqliteStatement triggers(connection,
+                           "SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'kelvo_names_*'");
+  while (triggers.Next()) m_sql.emplace(triggers.Text(0), triggers.Text(1));
+}
+
+std::vector<std::pair<String, String>> NameTriggers::FindRenamed(const ClassHistory& history) const {
+  const auto found = m_sql.find(NameTriggerOf(history.id));
+  if (found == m_sql.end()) return {};
+  const std::vector<String> present = WordsAfter(found->second, "UPDATE OF rowid");
+  const std::vector<String> former = WordsAfter(found->second, "SELECT 0");
+  std::vector<std::pair<String, String>> renamed;
+  for (size_t i = 0; i < present.size() && present.size() == former.size(); ++i) {
+    String before = Unquoted(former[i]), after = Unquoted(present[i]);
+    if (before != after) renamed.emplace_back(std::move(before), std::move(after));
+  }
+  return renamed;
+}
+
+bool NameTriggers::AreCurrent(const ClassHistory& history) const {
+  const auto found = m_sql.find(NameTriggerOf(history.id));
+  return found != m_sql.end() && found->second == DefineNameTrigger(history);
 }
 
 }  // namespace kelvo::history

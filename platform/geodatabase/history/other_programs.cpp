@@ -8,12 +8,15 @@
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/history/differences.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/remade_tables.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/dependent_rows.h"
+#include "geodatabase/store/object_ids.h"
+#include "geodatabase/store/other_writers.h"
 #include "geodatabase/store/row_duties.h"
 #include "geodatabase/store/row_writer.h"
 #include "sql/store_functions.h"
@@ -44,29 +47,40 @@ class AsNobody {
 
 bool HasHistory(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
 
+// Those that are not whole yet wait for a later unit of work.
+void FindTablesInMaking(Store& store) {
+  for (const DatasetEntryPtr& entry : store.GetCatalogue()->datasets) {
+    if (IsRemade(*entry) && !IsTableFinished(store, *entry)) store.NoteInMaking(entry->id);
+  }
+}
+
 // Another program may have added a column or a key, which the triggers do not know yet, or built the table anew.
 void FollowTables(HistoryState& state, bool isOlder) {
   SqliteConnection& connection = state.store.Connection();
+  FindTablesInMaking(state.store);
   FollowChangedTables(state);
   state.FollowCatalogue();
   const CataloguePtr catalogue = state.catalogue;
   const InsertTriggers triggers(connection);
+  const NameTriggers names(connection);
   schema::SchemaBatch batch(connection);
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
-    if (!entry->table || !entry->table->registered || entry->isView) continue;
+    if (!entry->table || !entry->table->registered || entry->isView || state.store.IsInMaking(entry->id)) continue;
     const bool hasGlobalIds = entry->table->globalId >= 0 && entry->table->objectId >= 0;
     const bool lacksTriggers = entry->lacksGlobalIdTriggers || (isOlder && hasGlobalIds);
-    if (lacksTriggers) {
-      schema::MendGlobalIds(connection, *entry);
-      state.mended.push_back(entry->name);
-    }
     const auto isComplete = [&] {
       const ClassHistoryPtr history = state.HistoryOf(entry->id);
+      if (!HasHistory(*entry)) return names.AreCurrent(*history);
       return history->IsComplete() && FindsRowsByOtherKeys(connection, *history) && triggers.CopyRowsOf(*history);
     };
-    if (isOlder || lacksTriggers || (HasHistory(*entry) && !isComplete())) {
-      state.store.History().Register(entry->id, entry->table->registration);
-    }
+    AttemptTable(connection, entry->name, [&] {
+      if (lacksTriggers) schema::MendGlobalIds(connection, *entry);
+      if (isOlder || lacksTriggers || IsRemade(*entry) || !isComplete()) {
+        state.store.History().Register(entry->id, entry->table->registration);
+      }
+      if (lacksTriggers) state.mended.push_back(entry->name);
+      ForgetMaking(state.store.Options().file, entry->id);
+    });
   }
   batch.Flush();
   state.store.Refresh();
@@ -74,6 +88,7 @@ void FollowTables(HistoryState& state, bool isOlder) {
 
 bool HasRows(Store& store, const DatasetEntry& entry, Moment seen) {
   if (!entry.table || !entry.table->registered || entry.isView || entry.table->objectId < 0) return false;
+  if (store.IsInMaking(entry.id)) return false;
   if (!HasHistory(entry)) {
     return store.QueryInteger("SELECT 1 FROM kelvo_other_edit WHERE dataset = ? LIMIT 1", entry.id).has_value();
   }
@@ -90,6 +105,7 @@ class ClassFollower {
   // For all classes before any is followed, since that writes rows too.
   void FindRows(Moment seen) {
     if (HasHistory(*m_entry)) {
+      if (IsVersioned(m_entry->table->registration)) FreeTakenIds(seen);
       m_pairs = ReadDifferences(m_state, *m_state.HistoryOf(m_entry->id), 0, seen, kPresent);
       // To be counted at the end of the unit.
       m_state.unindexed[m_entry->id] = INT32_MAX;
@@ -118,6 +134,30 @@ class ClassFollower {
   }
 
  private:
+  // A row may have the id that a version has given to one of its own. That one makes way, or a post would take the two
+  // for one.
+  void FreeTakenIds(Moment seen) {
+    const ClassHistoryPtr history = m_state.HistoryOf(m_entry->id);
+    const HistoryColumn* globalId = history->FindColumn(history->globalIdName);
+    if (!globalId) return;
+    std::vector<std::pair<int64_t, String>> taken;
+    for (SqliteStatement row(m_state.store.Connection(),
+                             history->Sql(R"(
+        SELECT DISTINCT v.fid, v.$image FROM $H d CROSS JOIN $H v ON v.fid = d.fid AND v.h_version > 0
+        WHERE d.h_version = 0 AND d.h_from > ? AND d.h_to = $LIVE AND NOT d.h_deleted AND v.$image <> d.$image
+          AND NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = v.fid AND x.h_version = 0 AND x.$image = v.$image))",
+                                          {{"image", globalId->inImages}}),
+                             seen);
+         row.Next();) {
+      taken.emplace_back(row.Integer(0), row.Text(1));
+    }
+    for (const auto& [id, guid] : taken) {
+      m_state.store.Execute(history->Sql("UPDATE $H SET fid = ? WHERE fid = ? AND h_version > 0 AND $image = ?",
+                                         {{"image", globalId->inImages}}),
+                            DrawIds(m_state.store, *m_entry, 1), id, guid);
+    }
+  }
+
   void AddNote(const SqliteStatement& note) {
     const Fields& fields = m_entry->table->fields;
     RowValues& keys = m_notes.try_emplace(note.Integer(0), fields.Count()).first->second;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "geodatabase/history/statements.h"
 
 // Other programs write the file past us. The next unit of work does for their edits what follows from ours, at a cost
@@ -27,6 +29,21 @@ inline constexpr std::string_view kForeignMoment = R"(
 // In a class without a history, triggers note the rows that other programs write.
 void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& history);
 void DropNoteTriggers(SqliteConnection& connection, int32_t dataset);
+
+// One more trigger of such a class never runs. SQLite carries new names into the list of its columns, and leaves the
+// texts in it as they were, so the two tell which columns were renamed.
+class NameTriggers {
+ public:
+  explicit NameTriggers(SqliteConnection& connection);
+
+  // The former names, each with the present one.
+  std::vector<std::pair<String, String>> FindRenamed(const ClassHistory& history) const;
+  // Whether it names the columns as they are.
+  bool AreCurrent(const ClassHistory& history) const;
+
+ private:
+  std::map<String, String> m_sql;
+};
 
 }  // namespace history
 }  // namespace kelvo

@@ -117,13 +117,28 @@ ClassHistory ReadNewcomer(SqliteConnection& connection, int32_t dataset, Registr
   return history;
 }
 
-// A new column reads in every state as it does now, so that it counts as nobody's change; a renamed one keeps its
-// past. The old column stays, since SQLite refuses to rename or drop one while any view is out of date. Another one may
-// have taken its name.
+// SQL: whether an image keeps the default of a new column, so that the values of another program are told as a change.
+// What a plan fills reads in every state as it does now, and so does a column that may be a renamed one.
+String WasDefault(SqliteConnection& connection, const ClassHistory& history, const HistoryColumn& column) {
+  if (EqualNoCase(column.name, history.globalIdName)) return "0";
+  if (!history.hasTriggers) {
+    const bool hasLostColumn = QueryNumber(connection, R"(
+        SELECT count(*) FROM pragma_table_info(?) WHERE name GLOB 'c_*'
+          AND substr(name, 3) COLLATE NOCASE NOT IN (SELECT name FROM pragma_table_info(?)))",
+                                           history.images, history.tableName) != 0;
+    return hasLostColumn ? "0" : "1";
+  }
+  return history.Sql(R"(($H.h_version <> 0 OR $H.h_to <> $LIVE) AND EXISTS (SELECT 1 FROM $H n WHERE n.fid = $H.fid
+      AND n.h_version = 0 AND n.h_to = $LIVE AND n.h_from > (SELECT seen FROM kelvo_geodatabase)))");
+}
+
+// A renamed column keeps its past. The old column stays, since SQLite refuses to rename or drop one while any view is
+// out of date. Another one may have taken its name.
 void AddColumns(SqliteConnection& connection, const ClassHistory& history, const String& table) {
   constexpr std::string_view kFillNew = R"(
       UPDATE $table SET $image = ($default) WHERE $image IS NOT ($default);
-      UPDATE $table SET $image = r.$column FROM $T r WHERE r.$key = $table.fid AND r.$column IS NOT $table.$image;)";
+      UPDATE $table SET $image = r.$column FROM $T r WHERE r.$key = $table.fid AND r.$column IS NOT $table.$image
+        AND NOT ($wasDefault);)";
   String moves, fillNew;
   for (const HistoryColumn& column : history.columns) {
     if (column.isKept) continue;
@@ -132,10 +147,12 @@ void AddColumns(SqliteConnection& connection, const ClassHistory& history, const
       connection.Execute(Format("ALTER TABLE %s ADD COLUMN %s %s", table, column.inImages, column.affinity));
     }
     if (column.formerImage.empty()) {
-      fillNew += history.Sql(kFillNew, {{"table", table},
-                                        {"image", column.inImages},
-                                        {"column", column.inTable},
-                                        {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue}});
+      fillNew += history.Sql(kFillNew,
+                             {{"table", table},
+                              {"image", column.inImages},
+                              {"column", column.inTable},
+                              {"default", column.defaultValue.empty() ? "NULL" : column.defaultValue},
+                              {"wasDefault", table == history.images ? WasDefault(connection, history, column) : "0"}});
     } else {
       moves += Format("%s%s = %s", moves.empty() ? "" : ", ", column.inImages, column.formerImage);
     }

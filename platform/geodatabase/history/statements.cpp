@@ -1,5 +1,6 @@
 #include "geodatabase/history/statements.h"
 
+#include <algorithm>
 #include <cctype>
 
 namespace kelvo::history {
@@ -26,6 +27,24 @@ String Fill(std::string_view sql, Placeholders values, Placeholders more) {
     sql.remove_prefix(end);
   }
   return filled.append(sql);
+}
+
+std::vector<String> WordsAfter(std::string_view sql, std::string_view start) {
+  std::vector<String> words;
+  sql.remove_prefix(std::min(sql.find(start), sql.size()));
+  sql.remove_prefix(std::min(start.size(), sql.size()));
+  while (sql.starts_with(", \"") || sql.starts_with(", '")) {
+    const char quote = sql[2];
+    size_t end = 2;
+    // A doubled quote is part of the word.
+    do {
+      end = sql.find(quote, end + 1) + 1;
+    } while (end != 0 && sql.substr(end).starts_with(quote));
+    if (end == 0) return {};
+    words.emplace_back(sql.substr(2, end - 2));
+    sql.remove_prefix(end);
+  }
+  return words;
 }
 
 }  // namespace kelvo::history

@@ -3,6 +3,7 @@
 #include <initializer_list>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/sqlite.h"
 #include "com/date.h"
@@ -18,5 +19,8 @@ inline constexpr Moment kPresent = kLive - 1;
 using Placeholders = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 // Replaces each $name. What is put in is not looked at again, so a name of the user's may hold anything.
 String Fill(std::string_view sql, Placeholders values, Placeholders more = {});
+
+// The quoted words that follow `start` in the SQL, each after a comma, with their quotes.
+std::vector<String> WordsAfter(std::string_view sql, std::string_view start);
 
 }  // namespace kelvo::history

@@ -115,8 +115,9 @@ class RowMapper::Mapping {
   }
 
   void AddStamps(const String& ofInsert, const String& ofEveryEdit, const Variant& value) {
-    if (m_how.insert && !ofInsert.empty()) m_stamps.emplace_back(m_fields.Find(ofInsert), value);
-    if (!ofEveryEdit.empty()) m_stamps.emplace_back(m_fields.Find(ofEveryEdit), value);
+    const int onInsert = m_how.insert ? m_fields.Find(ofInsert) : -1, always = m_fields.Find(ofEveryEdit);
+    if (onInsert >= 0) m_stamps.emplace_back(onInsert, value);
+    if (always >= 0) m_stamps.emplace_back(always, value);
   }
 
   bool TakesShapes() const { return m_info->shape >= 0 && !m_how.skipShape; }

@@ -65,6 +65,7 @@ class CatalogueReader {
       ReadRelationships();
       ReadControllers();
     }
+    ReadLastListed();
     ReadUnregistered();
     if (!m_catalogue.isOurs && m_drafts.empty()) RefuseTiles();
     AddDrafts();
@@ -77,6 +78,7 @@ class CatalogueReader {
     const String list = " IN (" + Join(ids, ", ") + ")";
     m_catalogue = before;
     m_catalogue.schemaCookie = QueryNumber(m_connection, "PRAGMA schema_version");
+    ReadLastListed();
     ReadHead();
     ReadDomains(m_file, &m_catalogue.domains);
     ReadRegistered("WHERE id" + list);
@@ -166,7 +168,11 @@ class CatalogueReader {
       entry.reference = ReferenceOfText(row.Text(6));
       entry.definition = row.Text(7);
       if (!entry.tableName.empty()) {
-        if (!ReadTable(&draft)) continue;
+        m_catalogue.absent.erase(entry.name);
+        if (!ReadTable(&draft)) {
+          m_catalogue.absent.emplace(entry.name, entry.id);
+          continue;
+        }
         draft.info.registered = true;
         ReadClassRows(m_file, entry.tableName, &m_catalogue, &draft.info);
         ReadFullText(&draft);
@@ -240,6 +246,10 @@ class CatalogueReader {
       entry.controllers.push_back(controller->id);
     }
     controller->control = std::make_shared<Control>(std::move(control));
+  }
+
+  void ReadLastListed() {
+    m_catalogue.lastListed = m_connection.QueryValue<int64_t>("SELECT max(rowid) FROM gpkg_contents");
   }
 
   void ReadUnregistered() {

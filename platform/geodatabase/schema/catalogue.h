@@ -60,7 +60,9 @@ struct Catalogue {
   String timeZone = "UTC";
   // Of the file when this was read: SQLite's counter and ours.
   int64_t schemaCookie = 0, version = 0;
-  std::vector<DatasetEntryPtr> datasets;  // ascending by id
+  std::optional<int64_t> lastListed;             // the newest row of gpkg_contents
+  std::vector<DatasetEntryPtr> datasets;         // ascending by id
+  std::map<String, int32_t, NoCaseLess> absent;  // our datasets whose table another program has taken away
   Domains domains;
 };
 

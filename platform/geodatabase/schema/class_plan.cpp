@@ -77,7 +77,9 @@ class Planner {
       field.name = column.name;
       const bool keepsForm = CellKindOf(field.type) == CellKindOf(column.type) && !before.registered &&
                              column.type != FieldType::OID && column.type != FieldType::Geometry;
-      if (field.type != column.type && !keepsForm) Invalid("the type of '%s' cannot be changed.", field.name);
+      const bool turnsOutToBeKey = column.type == FieldType::String && field.type == FieldType::GUID;
+      if (field.type != column.type && !keepsForm && !turnsOutToBeKey)
+        Invalid("the type of '%s' cannot be changed.", field.name);
       if (field.type == FieldType::Geometry) {
         std::tie(field.geometryType, field.hasZ, field.hasM) = std::tie(column.geometryType, column.hasZ, column.hasM);
       }

@@ -45,8 +45,14 @@ const Field& PrepareKey(SchemaChange& change, const DatasetEntry& side, bool byG
 
 void PrepareForeignKey(SchemaChange& change, const DatasetEntry& holder, const Field& key, String* name) {
   const int field = FindField(holder, name);
-  if (CellKindOf(holder.table->fields[field].type) != CellKindOf(key.type)) {
+  const FieldType type = holder.table->fields[field].type;
+  if (CellKindOf(type) != CellKindOf(key.type)) {
     Fail(E_INVALIDARG, Format("The field '%s' cannot hold the values of '%s'.", *name, key.name));
+  }
+  // Global ids have one form, and a text keeps whatever it has.
+  if (key.type == FieldType::GlobalID && type == FieldType::String) {
+    Fail(E_INVALIDARG,
+         Format("The field '%s' needs \"type\": \"GUID\", since '%s' holds global ids.", *name, key.name));
   }
   IndexKey(change, holder, field);
 }

@@ -94,6 +94,8 @@ void DropComputedDefault(SqliteConnection& connection, std::string_view table) {
 
 String LacksGlobalId(std::string_view value) { return Format("((%s GLOB %s) IS NOT 1)", value, GuidPattern()); }
 
+String GuidInOurForm(std::string_view value) { return InOurFormOr(value, "NULL"); }
+
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry) {
   return !entry.isView && info.globalId >= 0 && info.objectId >= 0 &&
          std::ranges::count(entry.ourTriggers, TriggerPrefix(info) + "_insert") == 0;
@@ -132,14 +134,15 @@ void OfferRisingGuids(SqliteConnection& connection, std::string_view table, cons
               connection.Handle());
 }
 
-void FormGuids(SqliteConnection& connection, std::string_view table, const Field& field) {
+void FormGuids(SqliteConnection& connection, std::string_view table, const Field& field, bool asEdit) {
   const String column = QuoteName(field.name);
   String value = InOurForm(column);
   if (field.type == FieldType::GlobalID) {
     OfferRisingGuids(connection, table, NewGuidSecret());
     value = InOurFormOr(column, Format("%s()", kNextGuidFunction));
   }
-  ExecuteWithoutTriggers(connection, Format("UPDATE %s SET %s = %s", QuoteName(table), column, value));
+  const String form = Format("UPDATE %s SET %s = %s", QuoteName(table), column, value);
+  asEdit ? connection.Execute(form) : ExecuteWithoutTriggers(connection, form);
 }
 
 void MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {

@@ -11,6 +11,9 @@ namespace kelvo::schema {
 // The SQL condition that a value ("NEW.global_id") is missing or not in our form.
 String LacksGlobalId(std::string_view value);
 
+// The SQL of a text in our form; NULL for what is no GUID.
+String GuidInOurForm(std::string_view value);
+
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry);
 void CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table);
 
@@ -23,8 +26,8 @@ inline constexpr char kNextGuidFunction[] = "kelvo_next_guid";
 void OfferRisingGuids(SqliteConnection& connection, std::string_view table, const GuidSecret& secret);
 
 // For a column that is new, or has just been declared to hold GUIDs or global ids: brings its values into our form,
-// and gives every row a global id. That is no edit of the rows, so no trigger runs.
-void FormGuids(SqliteConnection& connection, std::string_view table, const Field& field);
+// and gives every row a global id. That is no edit of the rows, so no trigger runs, unless a history must follow.
+void FormGuids(SqliteConnection& connection, std::string_view table, const Field& field, bool asEdit = false);
 
 // For a table of an older file, or one that another program has built anew: ids for its rows, and the triggers.
 void MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry);

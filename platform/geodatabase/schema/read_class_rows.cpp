@@ -24,9 +24,11 @@ DomainPtr DomainAt(const SqliteStatement& row, int column, const Catalogue& cata
 void ReadTracking(const SqliteStatement& row, int column, const Catalogue& catalogue, TableInfo* info) {
   Tracking& tracking = info->tracking;
   for (String* name : {&tracking.creator, &tracking.created, &tracking.editor, &tracking.edited}) {
+    const String known(row.Text(column));
     const int field = FieldAt(row, column++, *info);
-    if (field < 0) continue;
-    *name = info->fields[field].name;
+    // Rows whose makers nobody knows any more do not become everybody's.
+    if (known.empty() || (field < 0 && name != &tracking.creator)) continue;
+    *name = field < 0 ? known : info->fields[field].name;
     tracking.enabled = true;
   }
   if (!tracking.enabled) return;

@@ -314,6 +314,13 @@ bool MakeKeyRising(SqliteConnection& connection, std::string_view table, std::st
   return true;
 }
 
+// SQLite tells a default without its brackets; in them, a word would be taken for a column.
+String DefaultClause(const String& sql) {
+  if (sql.empty()) return {};
+  const bool isWord = std::string_view("\"`[").find(sql.front()) != String::npos || std::ranges::all_of(sql, IsOfWord);
+  return Format(isWord ? " DEFAULT %s" : " DEFAULT (%s\n)", sql);
+}
+
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after) {
   String renamed;
   size_t copied = 0;

@@ -33,6 +33,9 @@ void AddComputedDefault(SqliteConnection& connection, std::string_view table, st
 // Makes an INTEGER PRIMARY KEY one that never gives an id twice, at once. False when the table has no such key.
 bool MakeKeyRising(SqliteConnection& connection, std::string_view table, std::string_view key);
 
+// " DEFAULT …" for what SQLite tells as a column's default; empty for none.
+String DefaultClause(const String& sql);
+
 // SQL with a name in place of another, wherever it stands for itself.
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after);
 

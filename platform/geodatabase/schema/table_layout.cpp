@@ -259,7 +259,8 @@ void FormIds(SqliteConnection& connection, const DatasetEntry& present, const Ta
     const int position = before.Find(field.name);
     if (position >= 0 && before[position].type == field.type) continue;
     getsGlobalIds |= field.type == FieldType::GlobalID;
-    if (field.type == FieldType::GUID && position >= 0) FormGuids(connection, present.tableName, field);
+    if (field.type == FieldType::GUID && position >= 0)
+      FormGuids(connection, present.tableName, field, present.table->registration != Registration::NotVersioned);
   }
   if (getsGlobalIds) GiveGlobalIds(connection, present, plan);
 }
@@ -308,20 +309,14 @@ void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry) {
   LeaveLists(connection, entry.tableName);
 }
 
-void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name) {
+void MoveShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name) {
   const String &table = entry.tableName, &before = entry.table->fields[entry.table->shape].name;
-  const String index = SpatialIndexName(table, name), tree = TreeOf(connection, entry);
-  if (!tree.empty()) {
+  if (const String tree = TreeOf(connection, entry); !tree.empty()) {
     DropTriggersOf(connection, tree);
-    // Of a table that was dropped without it.
-    connection.Execute("DROP TABLE IF EXISTS " + QuoteName(index));
-    connection.Execute(Format("ALTER TABLE %s RENAME TO %s", QuoteName(tree), QuoteName(index)));
-  }
-  connection.Execute(
-      Format("ALTER TABLE %s RENAME COLUMN %s TO %s", QuoteName(table), QuoteName(before), QuoteName(name)));
-  if (!entry.spatialIndex.empty()) {
-    const String& key = entry.table->fields[entry.table->objectId].name;
-    CreateSpatialTriggers(connection, table, index, name, key);
+    const String index = SpatialIndexName(table, name);
+    // That one may have been left by a table that was dropped without it.
+    connection.Execute(Format("DROP TABLE %s; DROP TABLE IF EXISTS %s", QuoteName(tree), QuoteName(index)));
+    CreateTree(connection, index);
   }
   for (const char* list : {"gpkg_geometry_columns", "gpkg_extensions"}) {
     if (!HasTable(connection, list)) continue;

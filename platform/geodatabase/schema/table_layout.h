@@ -32,8 +32,9 @@ void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);
 // When another program has made the table anew, and its R-tree no longer follows it.
 void MendSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry);
 void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
-// With its spatial index and its rows in GeoPackage's tables.
-void RenameShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
+// For a table that is about to have its shapes in a column of that name: GeoPackage's tables say so, and the spatial
+// index is an empty one, for MendSpatialIndex.
+void MoveShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
 // An index on this field alone, unless there is one.
 void IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique);
 

@@ -12,10 +12,12 @@
 #include "base/log.h"
 #include "base/write_access.h"
 #include "geodatabase/history/changed_tables.h"
+#include "geodatabase/history/remade_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/confinement.h"
 #include "geodatabase/store/keeping_error_info.h"
+#include "geodatabase/store/other_writers.h"
 #include "geodatabase/store/sql_functions.h"
 #include "sql/store_functions.h"
 
@@ -118,7 +120,7 @@ std::shared_ptr<Store> Store::Open(const StoreOptions& options) {
     opened->PrepareForWriting();
     if (!options.create) {
       opened->Refresh();
-      opened->CatchUp();
+      opened->CatchUp(Haste::WhenQuiet);
     }
   }
   opened->HideLostClaims();
@@ -196,14 +198,17 @@ void Store::CheckInPlace() {
 bool Store::IsCatalogueCurrent() {
   CachedStatement cookie = Prepare("PRAGMA schema_version");
   cookie->Next();
-  m_hasNews = false;
+  m_hasNews = m_hasOtherTables = false;
   if (cookie->Integer(0) != m_catalogue->schemaCookie) return false;
+  // Another program may list a table long after it has made it.
+  if (QueryInteger("SELECT max(rowid) FROM gpkg_contents") != m_catalogue->lastListed) return false;
   if (!m_catalogue->isOurs) return true;
   const bool isOlder = m_catalogue->format < schema::kCatalogueFormat;
   CachedStatement head = Prepare(isOlder ? "SELECT version, 1, 0 FROM kelvo_geodatabase"
                                          : "SELECT version, last_moment > seen, tables_seen FROM kelvo_geodatabase");
   head->Next();
-  m_hasNews = head->Integer(1) || head->Integer(2) != m_catalogue->schemaCookie;
+  m_hasOtherTables = head->Integer(2) != m_catalogue->schemaCookie;
+  m_hasNews = head->Integer(1) || m_hasOtherTables;
   return head->Integer(0) == m_catalogue->version;
 }
 
@@ -227,9 +232,35 @@ void Store::ShowLostClaims() {
   if (m_catalogue == m_shown) m_catalogue = m_whole;
 }
 
-void Store::CatchUp() noexcept {
-  FollowNews();
-  Ignore(Guarded([&] { HideLostClaims(); }));
+void Store::CatchUp(Haste haste) noexcept {
+  if (m_hasNews && IsTimeToFollow(haste)) FollowNews();
+  Ignore(Guarded([&] {
+    HideLostClaims();
+    FindTablesInMaking();
+  }));
+}
+
+bool Store::IsTimeToFollow(Haste haste) {
+  if (haste == Haste::AtOnce || IsLogQuiet(m_options.file)) return true;
+  return m_hasOtherTables && std::ranges::any_of(m_catalogue->datasets, [&](const DatasetEntryPtr& entry) {
+           return history::IsRemade(*entry) && IsTableFinished(*this, *entry);
+         });
+}
+
+void Store::FindTablesInMaking() {
+  m_inMaking.clear();
+  const String& file = m_options.file;
+  if (m_readOnly || m_options.alone || m_options.untrusted) return;
+  const auto note = [&](int32_t dataset) {
+    if (!IsLongInMaking(file, dataset)) m_inMaking.insert(dataset);
+  };
+  if (m_hasOtherTables) {
+    for (const DatasetEntryPtr& entry : m_catalogue->datasets) {
+      if (history::IsRemade(*entry)) note(entry->id);
+    }
+  }
+  if (m_catalogue->absent.empty() || IsLogQuiet(file, std::chrono::minutes(1))) return;
+  for (const auto& [name, dataset] : m_catalogue->absent) note(dataset);
 }
 
 // The next unit of work would do it by itself; this begins one for nothing else.
@@ -251,6 +282,11 @@ void Store::FollowNews() noexcept {
           .Log("The edits of other programs in %s could not be followed: %s", m_options.file, failure.text);
     }
   });
+}
+
+void Store::CheckIsWhole(int32_t dataset, std::string_view name) const {
+  if (!IsInMaking(dataset)) return;
+  Fail(E_DATA_LOCKED, Format("%s cannot be used yet: another program is writing it. Try again later.", name));
 }
 
 void Store::RefreshOnly(std::span<const int32_t> changed) {

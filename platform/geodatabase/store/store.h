@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -87,9 +88,18 @@ class Store : public std::enable_shared_from_this<Store> {
   void NoteSchemaChange() { m_schemaChanged = true; }
   // Whether other programs have written what no unit of work has followed yet; as of the last Refresh.
   bool HasNews() const { return m_hasNews; }
-  // Has what follows from other programs' edits done now, unless somebody else writes. Its failures are only logged.
-  // Until it is done the catalogue claims only what the tables still have.
-  void CatchUp() noexcept;
+  // Has what follows from other programs' edits done, unless somebody else writes: at once, or for a query only when
+  // they have finished, so that they find no lock of ours. Its failures are only logged. Until it is done the catalogue
+  // claims only what the tables still have.
+  enum class Haste { AtOnce, WhenQuiet };
+  void CatchUp(Haste haste) noexcept;
+  // Whether another program is making the table anew, or has taken it away to do so: nobody can say which rows it has.
+  // Also inside a unit of work, which leaves such a table alone.
+  bool IsInMaking(int32_t dataset) const { return m_inMaking.contains(dataset); }
+  // E_DATA_LOCKED for such a table.
+  void CheckIsWhole(int32_t dataset, std::string_view name) const;
+  bool HasTablesInMaking() const { return !m_inMaking.empty(); }
+  void NoteInMaking(int32_t dataset) { m_inMaking.insert(dataset); }
 
   // The one workspace object of that state.
   ComPtr<IWorkspace> At(RowState state);
@@ -126,7 +136,9 @@ class Store : public std::enable_shared_from_this<Store> {
   void PrepareForWriting();
   // Also false after a schema change was undone.
   bool IsCatalogueCurrent();
+  bool IsTimeToFollow(Haste haste);
   void FollowNews() noexcept;
+  void FindTablesInMaking();
   void HideLostClaims();
   void ShowLostClaims();  // for units of work, which bring it back
   void TakeWriteLock();
@@ -157,6 +169,8 @@ class Store : public std::enable_shared_from_this<Store> {
   bool m_inUnit = false;
   bool m_schemaChanged = false;  // by the open unit of work
   bool m_hasNews = false;
+  bool m_hasOtherTables = false;  // since a unit of work has last looked at them
+  std::set<int32_t> m_inMaking;
   int64_t m_vainNews = -1;  // the moment of news that could not be followed
   WriteTurn m_turn;         // held while in a unit
 };

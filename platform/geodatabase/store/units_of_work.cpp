@@ -29,6 +29,7 @@ void Store::StartUnit() {
   ShowLostClaims();
   try {
     Refresh();
+    m_inMaking.clear();
     m_history.BeginUnit();
   } catch (...) {
     UndoUnit();

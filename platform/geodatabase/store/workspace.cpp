@@ -118,7 +118,14 @@ bool IWorkspace::HasCatalogue() noexcept { return m_store->GetCatalogue()->isOur
 void IWorkspace::Refresh() {
   m_store->CheckInPlace();
   m_store->Refresh();
-  m_store->CatchUp();
+  m_store->CatchUp(Store::Haste::WhenQuiet);
+}
+
+void IWorkspace::CheckIsWhole(std::string_view table) {
+  const Catalogue& catalogue = *m_store->GetCatalogue();
+  const auto absent = catalogue.absent.find(table);
+  if (absent != catalogue.absent.end()) return m_store->CheckIsWhole(absent->second, table);
+  if (const DatasetEntryPtr entry = catalogue.Find(table)) m_store->CheckIsWhole(entry->id, table);
 }
 
 String IWorkspace::GetStructureMark() {

@@ -1,0 +1,316 @@
+#include "geodatabase/history/remade_tables.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/text.h"
+#include "geodatabase/history/first_rows.h"
+#include "geodatabase/history/history_state.h"
+#include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/table_definition.h"
+#include "geodatabase/schema/table_layout.h"
+
+namespace kelvo::history {
+namespace {
+
+// The catalogue keeps the fields of columns that the table has lost.
+struct KnownField {
+  Field field;
+  int64_t place = 0;
+};
+using KnownFields = std::map<String, KnownField, NoCaseLess>;
+
+KnownFields ReadKnownFields(SqliteConnection& connection, int32_t dataset) {
+  KnownFields known;
+  for (SqliteStatement row(connection, "SELECT name, type, length, position FROM kelvo_field WHERE dataset = ?",
+                           dataset);
+       row.Next();) {
+    Field field;
+    field.name = row.Text(0);
+    field.type = static_cast<FieldType>(row.Integer(1));
+    field.length = static_cast<int32_t>(row.Integer(2));
+    known.emplace(field.name, KnownField{field, row.Integer(3)});
+  }
+  return known;
+}
+
+// Of the one field of that type. Empty when there is none.
+String NameOfType(const KnownFields& known, FieldType type) {
+  const auto found = std::ranges::find_if(known, [&](const auto& item) { return item.second.field.type == type; });
+  return found == known.end() ? String() : found->first;
+}
+
+struct Column {
+  String name, definition, value;
+  int64_t place = 0;
+  String before;  // its name in the other program's table; empty for one that this lacks
+};
+
+class TableCopy {
+ public:
+  TableCopy(HistoryState& state, const DatasetEntry& entry)
+      : m_connection(state.store.Connection()),
+        m_entry(entry),
+        m_info(*entry.table),
+        m_known(ReadKnownFields(m_connection, entry.id)),
+        m_history(ClassHistory::Read(m_connection, entry.id)),
+        m_missingTracking(MissingTracking(state, entry)) {
+    m_key = NameOfType(m_known, FieldType::OID);
+    if (m_key.empty()) m_key = m_info.objectId < 0 ? "object_id" : m_info.fields[m_info.objectId].name;
+  }
+
+  void Make() {
+    if (Remembers()) WriteAllFirstImages(m_connection, m_history);
+    FindOwnRow();
+    ReadColumns();
+    FindRows();
+    CopyRows();
+    Exchange();
+    m_connection.Execute("DROP TABLE temp.kelvo_row");
+  }
+
+ private:
+  static constexpr std::string_view kCopy = "kelvo_copy";
+
+  bool Remembers() const { return m_info.registration != Registration::NotVersioned; }
+  bool HasImages(const String& column) const {
+    return Remembers() && QueryNumber(m_connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE",
+                                      m_history.images, "c_" + column) != 0;
+  }
+
+  String Sql(std::string_view sql, Placeholders values = {}) const {
+    return Fill(sql, values,
+                {{"T", QuoteName(m_entry.tableName)},
+                 {"row", m_row},
+                 {"id", std::to_string(m_entry.id)},
+                 {"copy", kCopy},
+                 {"key", QuoteName(m_key)},
+                 {"H", m_history.images}});
+  }
+
+  // A key need not be the row id, and may be null then.
+  void FindOwnRow() {
+    for (const char* name : {"rowid", "_rowid_", "oid"}) {
+      if (m_info.fields.Find(name) < 0) {
+        m_row = Format("t.%s", name);
+        return;
+      }
+    }
+    Fail(E_DATABASE, "Its rows have no id that could be read.");
+  }
+
+  void ReadColumns() {
+    const String shape = NameOfType(m_known, FieldType::Geometry);
+    for (SqliteStatement row(m_connection,
+                             "SELECT name, type, dflt_value, hidden FROM pragma_table_xinfo(?) WHERE hidden <> 1",
+                             m_entry.tableName);
+         row.Next();) {
+      const String name(row.Text(0));
+      if (row.Integer(3)) Fail(E_DATABASE, Format("Its column %s is computed.", name));
+      const int position = m_info.fields.Find(name);
+      const auto known = m_known.find(name);
+      const String value = "t." + QuoteName(name);
+      if (EqualNoCase(name, m_key)) m_formerIds = value;
+      // A mere number of the row.
+      const bool isNumber = position == m_info.objectId && known == m_known.end();
+      if (isNumber && m_formerIds.empty()) m_formerIds = value;
+      if (isNumber || EqualNoCase(name, m_key)) continue;
+      Column column{name, String(row.Text(1)), value, std::numeric_limits<int64_t>::max(), name};
+      String standard = schema::DefaultClause(String(row.Text(2)));
+      if (position == m_info.shape) {
+        column.definition = m_entry.geometryType;
+        if (!shape.empty() && m_info.fields.Find(shape) < 0) column.name = shape;
+      } else if (known != m_known.end()) {
+        const Field& field = m_info.fields[position];
+        column.definition = schema::ColumnType(field);
+        column.value = ValueFor(field, value);
+        const String literal = schema::StoredLiteral(field.defaultValue, field.type);
+        if (literal != "NULL") standard = " DEFAULT " + literal;
+      }
+      column.definition += standard;
+      if (const auto place = m_known.find(column.name); place != m_known.end()) column.place = place->second.place;
+      if (EqualNoCase(name, m_history.globalIdName)) m_globalIds = value;
+      m_columns.push_back(std::move(column));
+    }
+    const String& globalId = m_history.globalIdName;
+    if (!globalId.empty() && m_globalIds.empty()) AddMissing(globalId, "");
+    for (Column& column : m_columns) {
+      if (EqualNoCase(column.name, globalId)) column = {column.name, "TEXT(38)", "i.guid", column.place, column.before};
+    }
+    for (const String& name : m_missingTracking) {
+      AddMissing(name, Sql("(SELECT h.$image FROM $H h WHERE h.fid = i.id AND h.h_version = 0 AND h.h_to = $LIVE)",
+                           {{"image", QuoteName("c_" + name)}}));
+    }
+    for (Column& column : m_columns) {
+      if (IsUnique(column)) column.definition += " UNIQUE";
+    }
+    std::ranges::stable_sort(m_columns, {}, &Column::place);
+  }
+
+  void AddMissing(const String& name, String value) {
+    const auto known = m_known.find(name);
+    if (known == m_known.end()) Fail(E_DATABASE, Format("Nothing is known of its lost column %s.", name));
+    m_columns.push_back({name, schema::ColumnType(known->second.field), std::move(value), known->second.place, ""});
+  }
+
+  bool IsUnique(const Column& column) const {
+    if (EqualNoCase(column.name, m_history.globalIdName)) return true;
+    return std::ranges::any_of(m_info.indexes, [&](const Index& index) {
+      return index.unique && index.ascending && index.fields.size() == 1 &&
+             m_info.fields[index.fields[0]].name == column.before;
+    });
+  }
+
+  // For each of their rows the object id and the global id that it is to have. Of two rows with one global id the
+  // second is a copy, and so a new one.
+  void FindRows() {
+    m_connection.Execute("CREATE TEMP TABLE kelvo_row(row INTEGER PRIMARY KEY, id INTEGER UNIQUE, guid TEXT UNIQUE)");
+    const bool remembersGlobalIds = !m_history.globalIdName.empty() && HasImages(m_history.globalIdName);
+    if (!m_globalIds.empty()) {
+      m_connection.Execute(Sql(R"(
+          INSERT OR IGNORE INTO temp.kelvo_row(row, guid)
+            SELECT $row, $guid FROM $T t WHERE $guid NOT NULL ORDER BY $row)",
+                               {{"guid", schema::GuidInOurForm(m_globalIds)}}));
+    } else if (remembersGlobalIds) {
+      FindUnchangedRows();
+    }
+    if (remembersGlobalIds && !m_globalIds.empty()) {
+      m_connection.Execute(Sql(R"(
+          UPDATE OR IGNORE temp.kelvo_row SET id = (SELECT h.fid FROM $H h WHERE h.$image = guid AND h.fid > 0
+            ORDER BY h.h_version = 0 AND h.h_to = $LIVE DESC, h.h_id DESC LIMIT 1))",
+                               {{"image", QuoteName("c_" + m_history.globalIdName)}}));
+    }
+    m_connection.Execute(Sql("INSERT OR IGNORE INTO temp.kelvo_row(row) SELECT $row FROM $T t"));
+    if (!remembersGlobalIds && !m_formerIds.empty()) {
+      m_connection.Execute(Sql(R"(
+          UPDATE OR IGNORE temp.kelvo_row SET id = (SELECT CAST($former AS INTEGER) FROM $T t
+            WHERE $row = kelvo_row.row AND CAST($former AS INTEGER) = $former AND CAST($former AS INTEGER) > 0))",
+                               {{"former", m_formerIds}}));
+    }
+    const int64_t highest = QueryNumber(
+        m_connection, Sql(R"(
+        SELECT max(id) FROM (SELECT max(id) AS id FROM temp.kelvo_row $ofHistory
+          UNION ALL SELECT max(first + count - 1) FROM kelvo_reserved_ids WHERE dataset = $id))",
+                          {{"ofHistory", Remembers() ? Sql("UNION ALL SELECT max(fid) FROM $H") : String()}}));
+    m_connection.Execute(R"(
+        UPDATE temp.kelvo_row SET id = ? + number FROM (
+          SELECT row AS new, row_number() OVER (ORDER BY row) AS number FROM temp.kelvo_row WHERE id IS NULL)
+        WHERE row = new)",
+                         highest);
+  }
+
+  // Without global ids a row is the one that it was if it still says the same under its object id.
+  void FindUnchangedRows() {
+    if (m_formerIds.empty()) return;
+    String images, values;
+    for (const Column& column : m_columns) {
+      if (column.before.empty() || !HasImages(column.name)) continue;
+      images += ", h." + QuoteName("c_" + column.name);
+      values += ", " + column.value;
+    }
+    m_connection.Execute(Sql(R"(
+        INSERT OR IGNORE INTO temp.kelvo_row(row, id, guid) SELECT $row, h.fid, h.$image
+          FROM $T t JOIN $H h ON h.fid = $former AND h.h_version = 0 AND h.h_to = $LIVE AND NOT h.h_deleted
+          WHERE (0 $images) IS (0 $values))",
+                             {{"image", QuoteName("c_" + m_history.globalIdName)},
+                              {"former", m_formerIds},
+                              {"images", images},
+                              {"values", values}}));
+  }
+
+  void CopyRows() {
+    String definitions, names, values;
+    for (const Column& column : m_columns) {
+      definitions += ", " + QuoteName(column.name) + " " + column.definition;
+      if (column.value.empty()) continue;
+      names += ", " + QuoteName(column.name);
+      values += ", " + column.value;
+    }
+    m_connection.Execute(Sql("CREATE TABLE $copy($key INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL $definitions)",
+                             {{"definitions", definitions}}));
+    m_connection.Execute(Sql(R"(
+        INSERT INTO $copy($key $names) SELECT i.id $values FROM temp.kelvo_row i CROSS JOIN $T t ON $row = i.row
+          ORDER BY i.id)",
+                             {{"names", names}, {"values", values}}));
+    if (QueryNumber(m_connection, Sql("SELECT (SELECT count(*) FROM $copy) <> (SELECT count(*) FROM $T)")) != 0) {
+      Fail(E_DATABASE, "Not all of its rows could be copied.");
+    }
+  }
+
+  // What else the other program has made stays. A view that names a column of the former table must not keep the copy
+  // from getting its name.
+  void Exchange() {
+    std::vector<String> others;
+    for (SqliteStatement row(m_connection, R"(
+        SELECT sql FROM sqlite_master WHERE tbl_name = ? COLLATE NOCASE AND sql NOT NULL AND (type = 'index'
+          OR (type = 'trigger' AND name NOT GLOB 'rtree_*' AND name NOT GLOB 'kelvo_*')) ORDER BY type, rowid)",
+                             m_entry.tableName);
+         row.Next();) {
+      String sql(row.Text(0));
+      for (const Column& column : m_columns) {
+        if (!column.before.empty() && column.before != column.name)
+          sql = schema::RenameInSql(sql, column.before, column.name);
+      }
+      others.push_back(std::move(sql));
+    }
+    const String* shape = nullptr;
+    for (const Column& column : m_columns) {
+      if (m_info.shape >= 0 && column.before == m_info.fields[m_info.shape].name) shape = &column.name;
+    }
+    if (shape) schema::MoveShapeColumn(m_connection, m_entry, *shape);
+    m_connection.Execute("PRAGMA legacy_alter_table = ON");
+    const HRESULT exchanged =
+        Guarded([&] { m_connection.Execute(Sql("DROP TABLE $T; ALTER TABLE $copy RENAME TO $T")); });
+    m_connection.Execute("PRAGMA legacy_alter_table = OFF");
+    ThrowIfFailed(exchanged);
+    for (const String& sql : others) {
+      SqliteTransaction step(m_connection);
+      if (Succeeded(Guarded([&] { m_connection.Execute(sql); }))) step.Commit();
+    }
+  }
+
+  SqliteConnection& m_connection;
+  const DatasetEntry& m_entry;
+  const TableInfo& m_info;
+  const KnownFields m_known;
+  const ClassHistory m_history;
+  const std::vector<String> m_missingTracking;
+  String m_key;
+  std::vector<Column> m_columns;
+  // SQL for a row `t` of their table. The last two are empty where it has no such column.
+  String m_row, m_formerIds, m_globalIds;
+};
+
+}  // namespace
+
+std::vector<String> MissingTracking(HistoryState& state, const DatasetEntry& entry) {
+  if (entry.table->registration == Registration::NotVersioned) return {};
+  std::vector<String> missing;
+  for (SqliteStatement names(state.store.Connection(), R"(
+      SELECT name FROM (SELECT id, creator_field AS name FROM kelvo_dataset UNION ALL
+        SELECT id, created_field FROM kelvo_dataset UNION ALL SELECT id, editor_field FROM kelvo_dataset UNION ALL
+        SELECT id, edited_field FROM kelvo_dataset)
+      WHERE id = ?1 AND name <> '' AND 'c_' || name COLLATE NOCASE IN (SELECT name FROM pragma_table_info(?2)))",
+                             entry.id, ImagesOf(entry.id));
+       names.Next();) {
+    if (entry.table->fields.Find(names.Text(0)) < 0) missing.emplace_back(names.Text(0));
+  }
+  return missing;
+}
+
+String ValueFor(const Field& field, std::string_view column) {
+  const char* form = field.type == FieldType::Date       ? "%Y-%m-%dT%H:%M:%fZ"
+                     : field.type == FieldType::DateOnly ? "%Y-%m-%d"
+                                                         : nullptr;
+  if (!form) return String(column);
+  return Fill(
+      "iif($column LIKE '____/__/__%', coalesce(strftime('$form', replace(replace($column, '/', '-'), '+00', "
+      "'+00:00')), $column), $column)",
+      {{"column", column}, {"form", form}});
+}
+
+void RemakeTable(HistoryState& state, const DatasetEntry& entry) { TableCopy(state, entry).Make(); }
+
+}  // namespace kelvo::history

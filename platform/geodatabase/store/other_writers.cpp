@@ -1,0 +1,91 @@
+#include "geodatabase/store/other_writers.h"
+
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+#include "base/files.h"
+#include "geodatabase/store/store.h"
+
+namespace kelvo {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::seconds kStillness{1}, kLongestWait{60};
+
+struct Look {
+  int64_t schema = 0, highest = -1;
+  Clock::time_point first = Clock::now(), since = first, last = first;
+};
+
+class Looks {
+ public:
+  // Whoever holds it may read and change what was seen of the table.
+  struct Locked {
+    std::unique_lock<std::mutex> lock;
+    Look& look;
+  };
+
+  // Never destroyed: a store may outlive the statics.
+  static Looks& All() {
+    static Looks& looks = *new Looks;
+    return looks;
+  }
+
+  // What nobody has looked at for long is another case by now.
+  Locked At(const String& file, int32_t dataset) {
+    std::unique_lock lock(m_mutex);
+    Look& look = m_byTable[{file, dataset}];
+    const auto now = Clock::now();
+    if (now - look.last > kLongestWait) look = {};
+    look.last = now;
+    return {std::move(lock), look};
+  }
+
+  void Forget(const String& file, int32_t dataset) {
+    const std::lock_guard lock(m_mutex);
+    m_byTable.erase({file, dataset});
+  }
+
+ private:
+  std::mutex m_mutex;
+  std::map<std::pair<String, int32_t>, Look> m_byTable;
+};
+
+}  // namespace
+
+bool IsLogQuiet(const String& file, std::chrono::milliseconds time) {
+  const path log = file + "-wal";
+  std::error_code missing;
+  const auto written = std::filesystem::last_write_time(log, missing);
+  // Whoever opens a database makes an empty one.
+  return missing || std::filesystem::file_size(log, missing) == 0 ||
+         std::filesystem::file_time_type::clock::now() - written >= time;
+}
+
+bool IsTableFinished(Store& store, const DatasetEntry& entry) {
+  const String& file = store.Options().file;
+  if (store.Options().alone || IsLogQuiet(file)) return true;
+  const int64_t schema = store.GetCatalogue()->schemaCookie;
+  int64_t highest = 0;
+  // Not every table has row ids.
+  Ignore(Guarded(
+      [&] { highest = store.QueryInteger("SELECT max(rowid) FROM " + QuoteName(entry.tableName)).value_or(0); }));
+  const Looks::Locked seen = Looks::All().At(file, entry.id);
+  if (seen.look.schema != schema || seen.look.highest != highest) {
+    seen.look.schema = schema;
+    seen.look.highest = highest;
+    seen.look.since = seen.look.last;
+  }
+  return seen.look.last - seen.look.since >= kStillness || seen.look.last - seen.look.first >= kLongestWait;
+}
+
+bool IsLongInMaking(const String& file, int32_t dataset) {
+  const Looks::Locked seen = Looks::All().At(file, dataset);
+  return seen.look.last - seen.look.first >= kLongestWait;
+}
+
+void ForgetMaking(const String& file, int32_t dataset) { Looks::All().Forget(file, dataset); }
+
+}  // namespace kelvo

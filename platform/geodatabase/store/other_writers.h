@@ -1,0 +1,24 @@
+#pragma once
+
+#include <chrono>
+
+#include "geodatabase/schema/catalogue.h"
+
+// Another program saves a layer in many steps: it drops the table, makes a new one, and commits the rows bit by bit. In
+// between it must find no lock of ours, and what it has not written yet must not count as deleted.
+namespace kelvo {
+
+class Store;
+
+// Whether nobody has written the log of the database for so long.
+bool IsLogQuiet(const String& file, std::chrono::milliseconds time = std::chrono::seconds(1));
+
+// What this process has seen of a table that was made anew: true once its highest row id has stood still for a second,
+// and after a minute in any case, since a program that never stops must not close a layer.
+bool IsTableFinished(Store& store, const DatasetEntry& entry);
+// Whether somebody has seen it in the making for a minute.
+bool IsLongInMaking(const String& file, int32_t dataset);
+// Once it is as the catalogue has it.
+void ForgetMaking(const String& file, int32_t dataset);
+
+}  // namespace kelvo

@@ -1,0 +1,194 @@
+#include "../geodatabase/version_helpers.h"
+#include "base/sqlite.h"
+#include "base/text.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/edits.h"
+#include "geodatabase/history.h"
+#include "support/gdal.h"
+#include "support/plans.h"
+
+// Layers that other programs save over themselves: tables made anew, in which nothing is as the catalogue has it.
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+
+constexpr char kTown[] = R"({"history": "branches",
+  "domains": [{"name": "floors", "type": "Integer", "range": [0, 99]}],
+  "tables": [
+    {"name": "lots", "geometry": "Polygon", "attachments": true, "tracking": true, "fields": [
+      {"name": "name", "type": "String"}, {"name": "floors", "type": "Integer", "domain": "floors"}]},
+    {"name": "notes", "fields": [{"name": "text", "type": "String"}]}]})";
+
+// As R and geopandas do it: all columns are texts, the key is their own. `change` works on the list `rows`.
+void SaveOver(const TestGeodatabase& data, std::string_view change) {
+  GdalScript(data.Path(), Format(R"py(
+layer = data.GetLayer("lots")
+place = layer.GetSpatialRef().Clone()
+rows = [dict(row.items(), shape=row.geometry().Clone()) for row in layer]
+%s
+data.DeleteLayer([data.GetLayer(n).GetName() for n in range(data.GetLayerCount())].index("lots"))
+layer = data.CreateLayer("lots", place, ogr.wkbMultiPolygon, ["FID=fid", "GEOMETRY_NAME=geom"])
+for name in rows[0]:
+    if name != "shape":
+        layer.CreateField(ogr.FieldDefn(name, ogr.OFTString))
+for values in rows:
+    row = ogr.Feature(layer.GetLayerDefn())
+    row.SetGeometry(values.pop("shape"))
+    for name, value in values.items():
+        if value is not None:
+            row[name] = str(value)
+    layer.CreateFeature(row))py",
+                                 change));
+}
+
+// "Lot 1" to "Lot 4", of so many floors; the first is gone again.
+std::vector<String> AddLots(const TestGeodatabase& data) {
+  const auto lots = data.Open("lots");
+  for (int i = 1; i <= 4; ++i) {
+    Insert(lots, {{"name", Format("Lot %d", i)}, {"floors", i}, {"creator", "ida"}, {"shape", Box(i, 0, i + 1, 1)}});
+  }
+  Delete(lots, 1);
+  return Rows(lots, "global_id");
+}
+
+void AddDeed(ITable* lots, int64_t row) { lots->GetAttachments()->Add(row, {.name = "deed.txt", .data = "Sold."}); }
+
+TEST(SavedLayers, AreTheSameLayersWithTheSameRows) {
+  const PlannedGeodatabase data(kTown);
+  const std::vector<String> ids = AddLots(data);
+  AddDeed(data.Open("lots"), 3);
+  data.Sql("CREATE VIEW tall AS SELECT object_id FROM lots WHERE floors > 3");
+  const Moment before = data->GetMoment();
+  SaveOver(data, R"(rows = [rows[2], rows[1], dict(rows[1], name="Copy"), dict(rows[1], name="New", global_id=None)])");
+  data->Refresh();
+
+  const auto lots = data.Open("lots");
+  EXPECT_THAT(Rows(lots, "object_id, name, floors"), ElementsAre("3|Lot 3|3", "4|Lot 4|4", "5|Copy|3", "6|New|3"));
+  EXPECT_THAT(Rows(lots, "global_id")[0], ids[1]);
+  const DifferenceIds changes = GetDifferenceIds(lots, before, data->GetMoment());
+  EXPECT_EQ(std::tuple(changes.inserts, changes.updates, changes.deletes), std::tuple(IdSet{5, 6}, IdSet{}, IdSet{2}));
+  EXPECT_THAT(data.Sql("SELECT parent_global_id FROM lots_attachments"), ElementsAre(ids[1]));
+  const TableInfoPtr info = lots->Info();
+  EXPECT_TRUE(info->fields[info->fields.Find("floors")].domain);
+  EXPECT_THAT(data.Sql("SELECT object_id FROM tall"), ElementsAre("4"));
+  EXPECT_EQ(lots->Count({.geometry = ShapeOf(Box(4.2, 0.2, 4.8, 0.8))}), 1);
+  EXPECT_EQ(Join(data.Sql("PRAGMA integrity_check"), "\n") + GdalComplaints(data.Path()), "ok");
+}
+
+TEST(SavedLayers, GetBackWhatTellsWhoseTheirRowsAre) {
+  const PlannedGeodatabase data(kTown);
+  const std::vector<String> ids = AddLots(data);
+  SaveOver(data, R"(for row in rows: del row["creator"], row["created"])");
+  data->Refresh();
+  EXPECT_THAT(Rows(data.Open("lots"), "creator, global_id"),
+              ElementsAre("ida|" + ids[0], "ida|" + ids[1], "ida|" + ids[2]));
+  // One whose columns cannot come back is nobody's.
+  data.Sql("ALTER TABLE lots DROP COLUMN creator");
+  data->Refresh();
+  EXPECT_THAT(Rows(data.Open("lots"), "creator"), ElementsAre("ida", "ida", "ida"));
+}
+
+TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
+  const PlannedGeodatabase data(kTown);
+  const std::vector<String> ids = AddLots(data);
+  for (const int row : {2, 3, 4}) AddDeed(data.Open("lots"), row);
+  SqliteConnection program;
+  program.Open(data.Path(), SqliteOpen::readWrite);
+  program.Execute("CREATE TABLE kept AS SELECT name, global_id FROM lots; DROP TABLE lots");
+  data->Refresh();
+  EXPECT_ANY_THROW(data->CheckIsWhole("lots"));
+  program.Execute("CREATE TABLE lots(fid INTEGER PRIMARY KEY, name TEXT, global_id TEXT)");
+  for (const String& id : ids) {
+    program.Execute("INSERT INTO lots(name, global_id) SELECT name, global_id FROM kept WHERE global_id = ?", id);
+    // The clients of other layers go on.
+    Insert(data.Open("notes"), {{"text", "Meanwhile"}});
+    data->Refresh();
+    EXPECT_ANY_THROW(Rows(data.Open("lots"), "name"));
+  }
+  program.Close();
+  LetRest(data.Path());
+  data->Refresh();
+  EXPECT_THAT(Rows(data.Open("lots"), "object_id, name"), ElementsAre("2|Lot 2", "3|Lot 3", "4|Lot 4"));
+  EXPECT_THAT(data.Sql("SELECT count(*) FROM lots_attachments"), ElementsAre("3"));
+}
+
+TEST(SavedLayers, NeedNoKey) {
+  const PlannedGeodatabase data(kTown);
+  for (const char* text : {"first", "second"}) Insert(data.Open("notes"), {{"text", text}});
+  data.Sql("CREATE TABLE kept AS SELECT text, global_id FROM notes ORDER BY text DESC");
+  data.Sql("DROP TABLE notes");
+  data.Sql("ALTER TABLE kept RENAME TO notes");
+  Insert(data.Open("lots"), {{"name", "Elsewhere"}});
+  EXPECT_EQ(Insert(data.Open("notes"), {{"text", "third"}}), 3);
+  EXPECT_THAT(Rows(data.Open("notes"), "object_id, text"), ElementsAre("1|first", "2|second", "3|third"));
+}
+
+TEST(SavedLayers, FollowAValueThatDoesNotFitAndKeepACode) {
+  const PlannedGeodatabase data(kTown);
+  AddLots(data);
+  SaveOver(data, R"(rows[0]["floors"] = "two")");
+  data->Refresh();
+  const auto lots = data.Open("lots");
+  EXPECT_THAT(Rows(lots, "floors"), ElementsAre("two", "3", "4"));
+  Insert(lots, {{"floors", "007"}});
+  EXPECT_THAT(Rows(lots, "floors"), ElementsAre("two", "3", "4", "007"));
+}
+
+TEST(SavedLayers, TellOfTheValuesOfANewColumn) {
+  const PlannedGeodatabase data(kTown);
+  AddLots(data);
+  const Moment before = data->GetMoment();
+  // As QGIS's field calculator does it, and then as a save that has computed it.
+  data.Sql("ALTER TABLE lots ADD COLUMN height INTEGER");
+  data.Sql("UPDATE lots SET height = floors * 3 WHERE floors > 2");
+  const Moment middle = data->GetMoment();
+  EXPECT_EQ(GetDifferenceIds(data.Open("lots"), before, middle).updates, (IdSet{3, 4}));
+  SaveOver(data, R"(for row in rows: row["width"] = 5 if row["name"] == "Lot 2" else None)");
+  EXPECT_EQ(GetDifferenceIds(data.Open("lots"), middle, data->GetMoment()).updates, IdSet{2});
+  EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", before), "height"), ElementsAre("null", "null", "null"));
+}
+
+TEST(SavedLayers, ARowOfAVersionMakesWayForOneThatHasTakenItsId) {
+  const PlannedGeodatabase data(kTown);
+  const Branch plan = Branch::Create(data.Get(), "plan");
+  const int64_t planned = Insert(plan.Open("notes"), {{"text", "planned"}});
+  data.Sql(Format("INSERT INTO notes(object_id, text) VALUES (%d, 'theirs')", planned));
+  data->GetMoment();
+  plan.Reconcile();
+  plan->Post("DEFAULT");
+  EXPECT_THAT(Rows(data.Open("notes"), "object_id, text"),
+              ElementsAre(Format("%d|theirs", planned), Format("%d|planned", planned + 1)));
+}
+
+TEST(SavedLayers, RenamedColumnsAreFollowedWithoutAHistoryToo) {
+  const PlannedGeodatabase data(R"({
+      "domains": [{"name": "kinds", "type": "String", "codes": {"a": "First"}}],
+      "tables": [{"name": "roads", "tracking": true, "fields": [{"name": "kind", "type": "String", "domain": "kinds"},
+                                                                {"name": "old", "type": "String"}],
+                  "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL"}]}]})");
+  for (const char* change : {"RENAME COLUMN kind TO \"the \"\"class\"", "RENAME COLUMN creator TO maker",
+                             "DROP COLUMN old", "ADD COLUMN kind TEXT"}) {
+    data.Sql(Format("ALTER TABLE roads %s", change));
+  }
+  data->GetMoment();
+  const TableInfoPtr roads = data.Open("roads")->Info();
+  EXPECT_TRUE(roads->fields[roads->fields.Find("the \"class")].domain);
+  EXPECT_FALSE(roads->fields[roads->fields.Find("kind")].domain);
+  EXPECT_EQ(roads->tracking.creator, "maker");
+  EXPECT_THAT(roads->rules.at(0).expression, HasSubstr("the \"\"class"));
+}
+
+TEST(SavedLayers, ATableIsFoundHoweverLateItIsListed) {
+  const PlannedGeodatabase data(kTown);
+  data.Sql("CREATE TABLE results(fid INTEGER PRIMARY KEY, value REAL)");
+  data->Refresh();
+  EXPECT_FALSE(data->FindDataset("results"));
+  data.Sql("INSERT INTO gpkg_contents(table_name, data_type, identifier) VALUES ('results', 'attributes', 'results')");
+  data->Refresh();
+  EXPECT_TRUE(data->FindDataset("results"));
+}
+
+}  // namespace
+}  // namespace kelvo::test
