@@ -39,6 +39,9 @@ void RefuseMisspeltIn(JSONNode& node, std::span<const ParameterName> names, std:
   ComPtr<IJSONArray> list;
   if (names.empty()) return;
   if (node.Get(&object)) return RefuseMisspelt(object, names, misspelt);
+  // Shapes and references may come as a text. `misspelt` would outlive the document that is made of it.
+  if (String text; node.Get(&text) && Trim(text).starts_with('{')) object = TryParseJSON(text);
+  if (object) return RefuseMisspelt(object, names);
   if (!node.Get(&list)) return;
   for (int32_t i = 0; i < list->Count(); ++i) {
     if (list->Get(i, &object)) RefuseMisspelt(object, names, misspelt);

@@ -102,6 +102,8 @@ TEST(FeatureOperations, RefusalsChangeNothing) {
       {"deleteFeatures", R"({"objectIds": "1-2"})", 400, "objectIds"},
       {"deleteFeatures", R"({"objectids": "1", "where": "1=1"})", 400, "objectids"},
       {"deleteFeatures", R"({"where": "1=1", "resultRecordCount": 0})", 400, "resultRecordCount"},
+      {"deleteFeatures", R"({"geometry": "{\"bbox\": [0, 0, 9, 9], \"SpatialReference\": 4326}"})", 400,
+       "'SpatialReference'"},
       {"calculate", R"({"Where": "depth = 12", "calcExpression": [{"field": "depth", "value": 1}]})", 400, "Where"},
       {"updateFeatures", R"({"features": null})", 400, "Invalid value for parameter: features."},
       {"addFeatures", Format(R"({"features": [%s, %s], "rollbackOnFailure": true})", Well("A"), Well("B", -1)), 400,
