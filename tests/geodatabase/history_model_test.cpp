@@ -29,8 +29,6 @@ void Put(Content* content, int64_t id, const std::optional<Record>& record) {
 
 struct ModelVersion {
   Content rows;
-  // How often each row was written in DEFAULT: so far, or as far as the branch knows.
-  std::map<int64_t, int> writes;
   // Branches only: DEFAULT as they know it, the rows they changed, the conflicts of the last reconcile.
   Content known;
   std::set<int64_t> own;
@@ -91,7 +89,6 @@ class HistoryModel : public ::testing::TestWithParam<std::tuple<Start, int>> {
       Side& side = Add(Branch::Create(m_file.Get(), name));
       side.branch.StartEditing();
       side.model.rows = side.model.known = Default().model.rows;
-      side.model.writes = Default().model.writes;
     }
     for (Side& side : m_sides) Remember(side);
   }
@@ -115,7 +112,7 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
 
   void Write(Side& side, int64_t id, const std::optional<Record>& record) {
     Put(&side.model.rows, id, record);
-    IsDefault(side) ? void(++side.model.writes[id]) : void(side.model.own.insert(id));
+    if (!IsDefault(side)) side.model.own.insert(id);
   }
 
   void InsertRow(Side& side) {
@@ -164,12 +161,13 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     m_lastId = lastId;
   }
 
-  bool Collides(Side& side, int64_t id) { return side.model.writes[id] != Default().model.writes[id]; }
+  // What DEFAULT has set back it has not changed.
+  bool Collides(Side& side, int64_t id) { return Find(side.model.known, id) != Find(Default().model.rows, id); }
 
   void Reconcile(Side& side, bool byColumn) {
     const ModelVersion& theirs = Default().model;
     side.model.ForgetUnchanged();
-    ModelVersion next{theirs.rows, theirs.writes, theirs.rows, {}, {}};
+    ModelVersion next{theirs.rows, theirs.rows, {}, {}};
     for (const int64_t id : side.model.own) {
       std::optional<Record> mine = Find(side.model.rows, id);
       const std::optional<Record> other = Find(theirs.rows, id), base = Find(side.model.known, id);
@@ -218,7 +216,6 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
       const std::optional<Record> record = Find(side.model.rows, id);
       if (record || Default().model.rows.contains(id)) Write(Default(), id, record);
       Put(&side.model.known, id, record);
-      side.model.writes[id] = Default().model.writes[id];
       side.model.own.erase(id);
     }
     Remember(Default());

@@ -1,6 +1,10 @@
 // Errors and dirty areas live in the version in which they came about.
 
+#include <random>
+#include <set>
+
 #include "sibling/rights.h"
+#include "support/seed.h"
 #include "validation_service.h"
 
 namespace kelvo::test {
@@ -153,6 +157,80 @@ TEST_F(Versions, KeepTheExceptionsOfDefault) {
     EXPECT_EQ(Rows(atNewPlace, "FeatureObjectID").back(), std::to_string(moved));
   }
 }
+
+// Each side has wells and lots of its own, so nothing that checks and marks do is a conflict or hinders a post.
+class RandomChecks : public Versions, public ::testing::WithParamInterface<int> {
+ protected:
+  int Below(size_t count) { return static_cast<int>(m_random() % count); }
+
+  void Act(int side) {
+    const int choice = Below(side == 0 ? 7 : 10);
+    const double place = 20 * Below(40) + 5 * side;
+    if (choice == 0) {
+      Edit("wells", Format(R"("adds": [{"attributes": {"depth": 0, "name": "well"}, "geometry": {"type": "Point",
+          "coordinates": [%f, 5]}}])",
+                           place));
+      m_wells[++m_lastWell] = side;
+    } else if (choice == 1) {
+      AddLot(static_cast<int>(place), static_cast<int>(place) + 8);
+    } else if (choice == 2) {
+      const auto own = std::ranges::find(m_wells, side, &std::pair<const int64_t, int>::second);
+      if (own == m_wells.end()) return;
+      Edit("wells", Format(R"("updates": [{"attributes": {"object_id": %d}, "geometry": {"type": "Point",
+          "coordinates": [%f, 6]}}])",
+                           own->first, place));
+    } else if (choice == 3) {
+      Evaluate();
+    } else if (choice == 4) {
+      Validate(Below(2) ? "" : Format(R"(, "evaluationArea": {"bbox": [%1, -1, %2, 11]})", place, place + 100));
+    } else if (choice < 7) {
+      const std::vector<String> errors = Split(Column(kPointErrors, "GlobalID"), ",");
+      const std::vector<String> wells = Split(Column(kPointErrors, "FeatureObjectID"), ",");
+      if (wells.empty()) return;
+      const int chosen = Below(errors.size());
+      Succeeding(Mark(errors[chosen], R"({"IsException": 1})"));
+      m_exceptions[side].insert(LeadingInteger(wells[chosen]));
+    } else {
+      if (choice > 7) {
+        EXPECT_EQ(Manage("reconcile").At("hasConflicts"), "false");
+        m_exceptions[side].insert(m_exceptions[0].begin(), m_exceptions[0].end());
+      }
+      if (choice > 8) return;
+      Manage("post");
+      m_exceptions[0].insert(m_exceptions[side].begin(), m_exceptions[side].end());
+    }
+  }
+
+  void ExpectExceptions(int side) {
+    Evaluate();
+    const std::vector<String> wells = Split(Column(kPointErrors, "FeatureObjectID"), ",");
+    const std::vector<String> marks = Split(Column(kPointErrors, "IsException"), ",");
+    std::set<int64_t> found, seen;
+    for (size_t i = 0; i < wells.size(); ++i) {
+      EXPECT_TRUE(seen.insert(LeadingInteger(wells[i])).second) << "twice: " << wells[i];
+      if (marks[i] == "1") found.insert(LeadingInteger(wells[i]));
+    }
+    EXPECT_EQ(found, m_exceptions[side]);
+  }
+
+  std::map<int64_t, int> m_wells;  // with the side that edits them
+  int64_t m_lastWell = 0;
+  std::set<int64_t> m_exceptions[3];
+  std::mt19937 m_random{Seed(GetParam())};
+};
+
+TEST_P(RandomChecks, LoseNoMarkAndRefuseNoPost) {
+  const char* const sides[] = {"", "first", "second"};
+  for (int step = 0; step < 150 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    const int side = Below(3);
+    WorkIn(sides[side]);
+    Act(side);
+    if (step % 10 == 9) ExpectExceptions(side);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomChecks, ::testing::Values(1, 2));
 
 TEST_F(Versions, OnlyWhoMayWriteTheVersionEvaluatesOrMarks) {
   AddWell(1, 0);

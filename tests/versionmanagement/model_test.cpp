@@ -40,8 +40,6 @@ std::vector<Content::value_type> Orphans(const Content& rows) {
 struct Model {
   Content rows;
   Content last;  // of every row that was there
-  // How often each row was written in DEFAULT: so far, or as far as the branch knows.
-  std::map<Key, int> writes;
   // The edits of DEFAULT: so far, or as far as the branch knows. In DEFAULT also which one deleted each row last.
   int edits = 0;
   std::map<Key, int> deletes;
@@ -53,11 +51,15 @@ struct Model {
     record ? void(last[key] = rows[key] = *record) : void(rows.erase(key));
   }
 
-  // In DEFAULT only `writes` counts, in a branch only `own`.
   void Write(const Key& key, const std::optional<Record>& record, bool isDefault) {
     Put(key, record);
     if (!record) deletes[key] = edits;
-    isDefault ? void(++writes[key]) : void(own.insert(key));
+    if (!isDefault) own.insert(key);
+  }
+
+  // What was saved as it was, or set back.
+  void ForgetUnchanged() {
+    std::erase_if(own, [&](const Key& key) { return rows.contains(key) && Find(rows, key) == Find(known, key); });
   }
 
   void DeleteOrphans(bool isDefault) {
@@ -90,14 +92,15 @@ using Conflicts = std::map<Key, String>;
 
 // What a branch becomes when it takes in DEFAULT.
 Model Reconciled(Model mine, Model theirs, bool byColumn, Conflicts* conflicts) {
-  Model next{theirs.rows, mine.last, theirs.writes, theirs.edits, {}, theirs.rows, {}};
+  mine.ForgetUnchanged();
+  Model next{theirs.rows, mine.last, theirs.edits, {}, theirs.rows, {}};
   for (const auto& [key, record] : theirs.rows) {
     if (!mine.own.contains(key)) next.last[key] = record;
   }
   for (const Key& key : mine.own) {
     std::optional<Record> own = Find(mine.rows, key);
     const std::optional<Record> other = Find(theirs.rows, key), base = Find(mine.known, key);
-    const bool collides = mine.writes[key] != theirs.writes[key];
+    const bool collides = other != base;
     if (collides && (own == other || (!own && !base))) continue;
     if (collides && (other || base)) {
       const bool merges = own && other && base && byColumn;
@@ -123,7 +126,13 @@ Model Reconciled(Model mine, Model theirs, bool byColumn, Conflicts* conflicts) 
     const auto doomed = std::ranges::find_if(orphans, [&](const auto& row) { return next.own.contains(WholeOf(row)); });
     const auto lost = std::ranges::find_if(mine.rows, wentAlong);
     const bool deletes = doomed != orphans.end();
-    if (orphans.empty() && lost == mine.rows.end()) return next;
+    if (orphans.empty() && lost == mine.rows.end()) {
+      // A row that no side has any more.
+      std::erase_if(*conflicts, [&](const auto& conflict) {
+        return !next.rows.contains(conflict.first) && !theirs.rows.contains(conflict.first);
+      });
+      return next;
+    }
     const Key key = deletes ? doomed->first : orphans.empty() ? lost->first : WholeOf(orphans.back());
     next.Write(key, deletes ? std::nullopt : Find(theirs.last, key), false);
     (*conflicts)[key] = deletes ? "deleteUpdate" : "updateDelete";
@@ -146,7 +155,7 @@ class VersionModel : public ::testing::TestWithParam<int> {
     const auto versioned = [](const char* name) {
       return Class(name).Integer("a").Integer("b").Integer("whole").History(Registration::BranchVersioned);
     };
-    const auto streets = m_data.Create(versioned("streets")), houses = m_data.Create(versioned("houses"));
+    const auto streets = m_data.Create(versioned("streets").Points(25832)), houses = m_data.Create(versioned("houses"));
     m_data.Relate("street_houses", streets, houses, "whole", true);
     m_data.EnableAttachments(houses);
     std::vector<String> accounts;
@@ -229,14 +238,33 @@ class VersionModel : public ::testing::TestWithParam<int> {
       user.model.Write({kind, LeadingInteger(added.At("addAttachmentResult/objectId"))}, record, user.IsDefault());
       return Remember(user, added.At("editMoment"));
     }
+    const String place =
+        kind == kStreet
+            ? Format(R"(, "geometry": {"type": "Point", "coordinates": [%d.123, 5900000]})", 500000 + Below(99))
+            : "";
     const String row =
-        Format(R"([{"attributes": {"a": %d, "b": %d, "whole": %d}}])", record[0], record[1], record[kWhole]);
+        Format(R"([{"attributes": {"a": %d, "b": %d, "whole": %d}%s}])", record[0], record[1], record[kWhole], place);
     const HttpResult added = Use(user, kind, "applyEdits", {{"adds", row}});
     user.model.Write({kind, LeadingInteger(added.At("addResults/0/objectId"))}, record, user.IsDefault());
     Remember(user, added.At("editMoment"));
   }
 
+  // As a form of a web client does that somebody has only looked at.
+  void SaveAsItWas(User& user) {
+    const int kind = Below(2);
+    const Key key{kind, AnyId(user, kind)};
+    if (key.second == 0) return;
+    const String features =
+        Use(user, kind, "query", {{"objectIds", std::to_string(key.second)}, {"outFields", "*"}, {"outSR", "3857"}})
+            .At("features");
+    const String sent = Replace(features, R"("geometry":{)", R"("geometry":{"spatialReference":3857,)");
+    const HttpResult saved = Use(user, kind, "applyEdits", {{"updates", sent}});
+    user.model.Write(key, user.model.rows[key], user.IsDefault());
+    Remember(user, saved.At("editMoment"));
+  }
+
   void EditRow(User& user) {
+    if (Below(4) == 0) return SaveAsItWas(user);
     const int kind = Below(2);
     const Key key{kind, AnyId(user, kind)};
     if (key.second == 0 || user.model.rows.size() < 8 || Below(4) == 0) return AddRow(user);
@@ -255,8 +283,7 @@ class VersionModel : public ::testing::TestWithParam<int> {
     Remember(user, Use(user, kind, "applyEdits", form).At("editMoment"));
   }
 
-  // A row that no side has any more cannot be shown.
-  void ExpectConflicts(User& user, Conflicts expected) {
+  void ExpectConflicts(User& user, const Conflicts& expected) {
     const HttpResult answer = Succeeding(InSession(user, "conflicts"));
     Conflicts found;
     for (int i = 0; answer.At(Format("conflicts/%d", i)) != "absent"; ++i) {
@@ -270,9 +297,6 @@ class VersionModel : public ::testing::TestWithParam<int> {
         }
       }
     }
-    std::erase_if(expected, [&](const auto& conflict) {
-      return !user.model.rows.contains(conflict.first) && !Default().model.rows.contains(conflict.first);
-    });
     EXPECT_EQ(found, expected);
   }
 
@@ -302,6 +326,7 @@ class VersionModel : public ::testing::TestWithParam<int> {
   }
 
   void Post(User& user, bool onlySome) {
+    user.model.ForgetUnchanged();
     std::set<Key> chosen = onlySome ? std::set<Key>() : user.model.own;
     const String rows = onlySome ? ChooseRows(user, &chosen) : "";
     for (const Key& key : user.model.own) {
@@ -310,11 +335,10 @@ class VersionModel : public ::testing::TestWithParam<int> {
     Model mine = user.model, theirs = Default().model;
     bool isUnseen = false;
     for (const Key& key : chosen) {
-      isUnseen |= mine.writes[key] != theirs.writes[key];
+      isUnseen |= Find(mine.known, key) != Find(theirs.rows, key);
       const std::optional<Record> record = Find(mine.rows, key);
       if (record || theirs.rows.contains(key)) theirs.Write(key, record, true);
       record ? void(mine.known[key] = *record) : void(mine.known.erase(key));
-      mine.writes[key] = theirs.writes[key];
       mine.own.erase(key);
     }
     const HttpResult answer = InSession(user, "post", {{"rows", rows}});

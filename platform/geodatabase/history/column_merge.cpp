@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
-#include "geodatabase/validation.h"
 #include "json/vocabulary.h"
 #include "sql/conversions.h"
 
@@ -35,6 +35,9 @@ ColumnMerge::ColumnMerge(ITable& table, const ClassHistory& history)
   for (const HistoryColumn& column : history.columns) {
     if (column.isGenerated) m_generated.push_back(m_entry->table->fields.Find(column.name));
   }
+  if (!HoldsFindings(*table.GetStore().GetCatalogue(), *m_entry)) return;
+  m_errorStatus = m_entry->table->fields.Find(c_fnValidationErrorsErrorStatus);
+  m_isException = m_entry->table->fields.Find(c_fnValidationErrorsIsException);
 }
 
 RowValues ColumnMerge::Read(int64_t image) {
@@ -54,14 +57,12 @@ bool ColumnMerge::IsDerived(int field, const Cell* row) const {
   });
 }
 
-bool ColumnMerge::IsMarkOfException(int field, const RowValues& row) const {
-  const Fields& fields = m_entry->table->fields;
-  return ErrorTypeOfTable(m_entry->name) && field == fields.Find(c_fnValidationErrorsErrorStatus) &&
-         row[field].i == ValidationErrorStatus::Exception;
-}
+bool ColumnMerge::IsException(int64_t image) { return m_isException >= 0 && Read(image)[m_isException].i != 0; }
 
 MergeResult ColumnMerge::Run(const RowSides& row) {
   const RowValues mine = Read(row.mine), theirs = Read(row.theirs), base = Read(row.base);
+  // Of two different marks of an error the exception stays.
+  const int accepted = m_isException >= 0 && theirs[m_isException].i != 0 ? m_errorStatus : -1;
   RowEdit merged(m_entry);
   std::vector<int> own, contested;
   bool takesAny = false;
@@ -70,7 +71,7 @@ MergeResult ColumnMerge::Run(const RowSides& row) {
     if (CompareCells(mine[field], theirs[field]) == 0) continue;
     const bool isOwn = CompareCells(mine[field], base[field]) != 0;
     const bool isContested = isOwn && CompareCells(theirs[field], base[field]) != 0;
-    if (isOwn && !(isContested && IsMarkOfException(field, theirs))) {
+    if (isOwn && !(isContested && field == accepted)) {
       own.push_back(field);
       if (isContested) contested.push_back(field);
     } else if (!m_entry->table->IsMaintained(field)) {

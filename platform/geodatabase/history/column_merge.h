@@ -25,18 +25,19 @@ class ColumnMerge {
   ColumnMerge(ITable& table, const ClassHistory& history);
 
   MergeResult Run(const RowSides& row);
+  // Whether it is an error that somebody has accepted.
+  bool IsException(int64_t image);
 
  private:
   RowValues Read(int64_t image);
   // What the geodatabase works out again itself for each edit.
   bool IsDerived(int field, const Cell* row) const;
-  // Of two different marks of an error the exception stays.
-  bool IsMarkOfException(int field, const RowValues& row) const;
 
   ITable& m_table;
   const DatasetEntryPtr m_entry;
   const RowLayoutPtr m_layout;
   std::vector<int> m_stamps, m_generated;  // positions, -1 for none
+  int m_errorStatus = -1, m_isException = -1;
   SqliteStatement m_image;
 };
 

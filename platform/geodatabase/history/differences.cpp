@@ -12,12 +12,15 @@ namespace history {
 namespace {
 
 String OwnChanges(HistoryState& state, const ClassHistory& history, int64_t version, Moment at) {
+  // These words lead to the index of the live images.
+  const String lives = at == kPresent ? history.Sql("x.h_to = $LIVE")
+                                      : history.Sql("x.h_from <= $m AND x.h_to > $m", {{"m", std::to_string(at)}});
   return history.Sql(R"(
       SELECT x.fid, o.h_id AS earlier, x.h_id AS later FROM $H x LEFT JOIN $H o ON o.h_id = $base
-      WHERE x.h_version = $v AND x.h_from <= $m AND x.h_to > $m AND x.h_own AND NOT ($unchanged))",
+      WHERE x.h_version = $v AND $lives AND x.h_own AND NOT ($unchanged))",
                      {{"base", history.ImageAt("x.fid", "0", "x.h_base")},
                       {"v", std::to_string(version)},
-                      {"m", std::to_string(at)},
+                      {"lives", lives},
                       {"unchanged", LeavesRowAsItWas(state, history, at)}});
 }
 

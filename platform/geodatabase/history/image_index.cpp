@@ -1,5 +1,6 @@
 #include "geodatabase/history/image_index.h"
 
+#include "geodatabase/history/history_state.h"
 #include "geodatabase/schema/catalogue_sql.h"
 
 namespace kelvo::history {
@@ -49,6 +50,18 @@ String IndexInsertedImage(const ClassHistory& history) {
 void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment) {
   if (!history.hasImageIndex) return;
   connection.Execute(IndexImages(history, "h_version = ? AND h_from = ?"), version, moment);
+}
+
+void IndexLiveImages(HistoryState& state, const ClassHistory& history, int64_t version) {
+  constexpr int64_t kMany = 1000;
+  SqliteConnection& connection = state.store.Connection();
+  const String ended = history.Sql("SELECT 1 FROM $H WHERE h_version = ? AND h_to < $LIVE LIMIT ?");
+  if (QueryNumber(connection, history.Sql("SELECT 1 FROM pragma_index_list('$H') WHERE name = '$H_own'")) ||
+      QueryNumber(connection, "SELECT count(*) FROM (" + ended + ")", version, kMany) < kMany) {
+    return;
+  }
+  connection.Execute(history.Sql("CREATE INDEX $H_own ON $H(h_version) WHERE h_to = $LIVE AND h_own"));
+  state.store.NoteSchemaChange();
 }
 
 String PastIndexOf(std::string_view images) { return "rtree_" + String(images) + "_past"; }

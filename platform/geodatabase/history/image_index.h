@@ -2,6 +2,10 @@
 
 #include "geodatabase/history/class_history.h"
 
+namespace kelvo {
+struct HistoryState;
+}
+
 // The spatial index of the images that branches have written, by their running numbers. With it a search by place
 // costs what lies there, however much the branch has edited elsewhere. No trigger keeps it, since other programs never
 // write a branch and shall need none of our functions. Functions throw, and do nothing for a class without shapes.
@@ -23,6 +27,10 @@ String IndexInsertedImage(const ClassHistory& history);
 void IndexNewImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment moment);
 // Deletes the images that began after the moment, also from the index, and counts them.
 int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after);
+
+// A version that has worked for long has written many images, and nearly all have ended. This makes an index of those
+// that live, which edits of DEFAULT do not touch. Nothing for a version with few images.
+void IndexLiveImages(HistoryState& state, const ClassHistory& history, int64_t version);
 
 // The spatial index of DEFAULT's past: of the images that a later one has followed, each with the time for which it
 // held. With it a window in the past costs what lay there then, whatever has been edited since. It is made when a class

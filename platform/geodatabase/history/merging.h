@@ -14,9 +14,9 @@ struct HistoryState;
 // Between a branch and DEFAULT. Functions throw; those that change something run inside a unit of work.
 namespace kelvo::history {
 
-// For FROM: the live own images `x` of the version ?1 whose rows DEFAULT has changed since their base, with DEFAULT's
-// present image `d` and its image `o` at that base.
-String ChangedOnBothSides(const ClassHistory& history);
+// For FROM: the live own images `x` of the version ?1 whose rows DEFAULT has otherwise than at their base, with
+// DEFAULT's present image `d` and its image `o` at that base.
+String ChangedOnBothSides(HistoryState& state, const ClassHistory& history);
 
 // The moment of DEFAULT on which the version stands now.
 Moment AncestorOf(SqliteConnection& connection, int64_t version);

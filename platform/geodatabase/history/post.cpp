@@ -40,7 +40,7 @@ void CheckReconciled(HistoryState& state, const ClassHistory& history, int64_t v
                 history.name, change));
   };
   SqliteStatement rows(state.store.Connection(),
-                       "SELECT x.fid FROM " + ChangedOnBothSides(history) + " ORDER BY +x.fid", version);
+                       "SELECT x.fid FROM " + ChangedOnBothSides(state, history) + " ORDER BY +x.fid", version);
   while (rows.Next()) refuse(rows.Integer(0), "changed");
   const Moment ancestor = AncestorOf(state.store.Connection(), version);
   for (const auto& [twin, own] : TwinsInDefault(state, history, version, ancestor)) refuse(own, "added");

@@ -34,11 +34,12 @@ String Differ(HistoryState& state, const ClassHistory& history, std::string_view
 }
 
 std::vector<Collision> ReadCollisions(HistoryState& state, const ClassHistory& history, int64_t version) {
-  SqliteStatement rows(state.store.Connection(),
-                       Fill(R"(SELECT x.fid, x.h_id, d.h_id, o.h_id, NOT x.h_deleted, NOT d.h_deleted, o.h_deleted IS 0,
+  SqliteStatement rows(
+      state.store.Connection(),
+      Fill(R"(SELECT x.fid, x.h_id, d.h_id, o.h_id, NOT x.h_deleted, NOT d.h_deleted, o.h_deleted IS 0,
                        NOT ($differ) FROM $both)",
-                            {{"differ", Differ(state, history, "x", "d")}, {"both", ChangedOnBothSides(history)}}),
-                       version);
+           {{"differ", Differ(state, history, "x", "d")}, {"both", ChangedOnBothSides(state, history)}}),
+      version);
   std::vector<Collision> collisions;
   while (rows.Next()) {
     const auto flag = [&](int column) { return rows.Integer(column) != 0; };
@@ -72,6 +73,7 @@ class ClassReconcile {
   // Each row that both sides have changed stays as the version has it.
   void Rebase() {
     SqliteConnection& connection = m_state.store.Connection();
+    IndexLiveImages(m_state, *m_history, m_version);
     ForgetUnchanged(m_state, *m_history, m_version);
     // What was posted gives way to DEFAULT again.
     connection.Execute(m_history->Sql("UPDATE $H SET h_to = ? WHERE h_version = ? AND h_to = $LIVE AND NOT h_own"),
@@ -92,33 +94,41 @@ class ClassReconcile {
     IndexNewImages(connection, *m_history, m_version, m_moment);
   }
 
-  // For a post, which leaves the version on the DEFAULT that it knows.
+  // For a post, which leaves the version on the DEFAULT that it knows: there it goes on showing what it has.
   void MergeFindings() {
     m_collisions = ReadCollisions(m_state, *m_history, m_version);
     RowConflicts none;
-    Settle(true, &none);
+    Settle(true, "h_own = 0", &none);
   }
 
   // Once the version stands on the present DEFAULT, so that rules see the rows beside this one as they are now.
   void Settle(bool byColumn, RowConflicts* conflicts) {
+    Settle(byColumn, "h_to = " + std::to_string(m_moment), conflicts);
+  }
+
+ private:
+  // `dropped` is what becomes of an image that adds nothing to DEFAULT's.
+  void Settle(bool byColumn, std::string_view dropped, RowConflicts* conflicts) {
     if (m_collisions.empty()) return;
     const ComPtr<ITable> table = m_state.store.At({.branch = m_version})->OpenTable(m_history->id);
     ColumnMerge merge(*table, *m_history);
     SqliteStatement drop(m_state.store.Connection(),
-                         m_history->Sql("UPDATE $H SET h_to = ? WHERE fid = ? AND h_version = ? AND h_to = $LIVE"));
+                         m_history->Sql("UPDATE $H SET $dropped WHERE fid = ? AND h_version = ? AND h_to = $LIVE",
+                                        {{"dropped", dropped}}));
     for (const Collision& row : m_collisions) {
       ConflictCategory category = CategoryOf(row);
       if ((byColumn || m_holdsFindings) && row.isMineThere && row.isTheirsThere && row.wasThere) {
         const MergeResult result = merge.Run(row);
         if (result != MergeResult::Conflict) category = ConflictCategory::None;
-        if (result == MergeResult::Equal) drop.Run(m_moment, row.objectId, m_version);
+        if (result == MergeResult::Equal) drop.Run(row.objectId, m_version);
       }
+      // A check of the version has taken it for a second one. The next check finds out.
+      if (!row.isMineThere && merge.IsException(row.theirs)) drop.Run(row.objectId, m_version);
       if (category != ConflictCategory::None && !m_holdsFindings)
         (*conflicts)[{m_history->id, row.objectId}] = category;
     }
   }
 
- private:
   HistoryState& m_state;
   const ClassHistoryPtr m_history;
   const int64_t m_version;
@@ -165,12 +175,13 @@ void MergeFindings(HistoryState& state, const ClassHistoryPtr& history, int64_t 
   ClassReconcile(state, history, version, moment).MergeFindings();
 }
 
-String ChangedOnBothSides(const ClassHistory& history) {
-  return history.Sql(R"($H x
+String ChangedOnBothSides(HistoryState& state, const ClassHistory& history) {
+  return history.Sql(
+      R"($H x
       CROSS JOIN $H d ON d.fid = x.fid AND d.h_version = 0 AND d.h_to = $LIVE AND d.h_from > x.h_base
       LEFT JOIN $H o ON o.h_id = $base
-      WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own)",
-                     {{"base", history.ImageAt("x.fid", "0", "x.h_base")}});
+      WHERE x.h_version = ?1 AND x.h_to = $LIVE AND x.h_own AND (d.h_deleted IS NOT o.h_deleted OR $differ))",
+      {{"base", history.ImageAt("x.fid", "0", "x.h_base")}, {"differ", Differ(state, history, "d", "o")}});
 }
 
 String LeavesRowAsItWas(HistoryState& state, const ClassHistory& history, Moment at) {

@@ -4,6 +4,7 @@
 
 #include "base/caller.h"
 #include "base/time.h"
+#include "geodatabase/history/differences.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
@@ -48,8 +49,7 @@ bool IsCallers(const Replica& replica) {
 
 bool HoldsChanges(HistoryState& state, int64_t version) {
   return std::ranges::any_of(state.VersionedClasses(), [&](const history::ClassHistoryPtr& history) {
-    return QueryNumber(state.store.Connection(),
-                       history->Sql("SELECT 1 FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own"), version) != 0;
+    return !history::ReadDifferences(state, *history, version, 0, history::kPresent).empty();
   });
 }
 
