@@ -14,7 +14,7 @@ namespace {
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
-constexpr char kTown[] = R"({"history": "branches",
+constexpr char kOffice[] = R"({"history": "branches",
   "domains": [{"name": "floors", "type": "Integer", "range": [0, 99]}],
   "tables": [
     {"name": "lots", "geometry": "Polygon", "attachments": true, "tracking": true, "fields": [
@@ -56,7 +56,7 @@ std::vector<String> AddLots(const TestGeodatabase& data) {
 void AddDeed(ITable* lots, int64_t row) { lots->GetAttachments()->Add(row, {.name = "deed.txt", .data = "Sold."}); }
 
 TEST(SavedLayers, AreTheSameLayersWithTheSameRows) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   const std::vector<String> ids = AddLots(data);
   AddDeed(data.Open("lots"), 3);
   data.Sql("CREATE VIEW tall AS SELECT object_id FROM lots WHERE floors > 3");
@@ -78,7 +78,7 @@ TEST(SavedLayers, AreTheSameLayersWithTheSameRows) {
 }
 
 TEST(SavedLayers, GetBackWhatTellsWhoseTheirRowsAre) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   const std::vector<String> ids = AddLots(data);
   SaveOver(data, R"(for row in rows: del row["creator"], row["created"])");
   data->Refresh();
@@ -91,7 +91,7 @@ TEST(SavedLayers, GetBackWhatTellsWhoseTheirRowsAre) {
 }
 
 TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   const std::vector<String> ids = AddLots(data);
   for (const int row : {2, 3, 4}) AddDeed(data.Open("lots"), row);
   SqliteConnection program;
@@ -115,7 +115,7 @@ TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
 }
 
 TEST(SavedLayers, NeedNoKey) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   for (const char* text : {"first", "second"}) Insert(data.Open("notes"), {{"text", text}});
   data.Sql("CREATE TABLE kept AS SELECT text, global_id FROM notes ORDER BY text DESC");
   data.Sql("DROP TABLE notes");
@@ -126,7 +126,7 @@ TEST(SavedLayers, NeedNoKey) {
 }
 
 TEST(SavedLayers, FollowAValueThatDoesNotFitAndKeepACode) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   AddLots(data);
   SaveOver(data, R"(rows[0]["floors"] = "two")");
   data->Refresh();
@@ -137,7 +137,7 @@ TEST(SavedLayers, FollowAValueThatDoesNotFitAndKeepACode) {
 }
 
 TEST(SavedLayers, TellOfTheValuesOfANewColumn) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   AddLots(data);
   const Moment before = data->GetMoment();
   // As QGIS's field calculator does it, and then as a save that has computed it.
@@ -151,7 +151,7 @@ TEST(SavedLayers, TellOfTheValuesOfANewColumn) {
 }
 
 TEST(SavedLayers, ARowOfAVersionMakesWayForOneThatHasTakenItsId) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   const Branch plan = Branch::Create(data.Get(), "plan");
   const int64_t planned = Insert(plan.Open("notes"), {{"text", "planned"}});
   data.Sql(Format("INSERT INTO notes(object_id, text) VALUES (%d, 'theirs')", planned));
@@ -181,7 +181,7 @@ TEST(SavedLayers, RenamedColumnsAreFollowedWithoutAHistoryToo) {
 }
 
 TEST(SavedLayers, ATableIsFoundHoweverLateItIsListed) {
-  const PlannedGeodatabase data(kTown);
+  const PlannedGeodatabase data(kOffice);
   data.Sql("CREATE TABLE results(fid INTEGER PRIMARY KEY, value REAL)");
   data->Refresh();
   EXPECT_FALSE(data->FindDataset("results"));
