@@ -21,8 +21,12 @@ bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
 // For a file that does not know what the server has told of it. Since then there is a gap: nobody can say what clients
 // know of that time. It counts as an edit of every class. False: there is nothing to note, or no place.
 bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
-// Whether the moment lies in such a gap.
-bool IsInGap(IWorkspace* workspace, Moment moment);
+// The same from the beginning until now, for a service that shows other rows than before. False where nobody was told a
+// moment.
+bool NoteOtherRows(IWorkspace* workspace);
+enum class Gap { None, Backup, OtherRows };
+// In which the moment lies.
+Gap GapAt(IWorkspace* workspace, Moment moment);
 // Whether the past of the table's version has changed later, by an undo or an edit that continued an earlier one: who
 // was told that moment knows other rows.
 bool IsRewritten(ITable* table, Moment moment);

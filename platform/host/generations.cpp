@@ -95,4 +95,28 @@ void NoticeBackup(IWorkspace* workspace) {
   if (told.Open(false)) told.NoticeBackup();
 }
 
+void NoticeOtherRows(IWorkspace* workspace, const std::map<int32_t, String>& shown) {
+  const HostConfiguration* host = RequestScope::Host();
+  if (!host) return;
+  SqliteConnection& state = OpenHostDatabase(HostDatabaseFile(*host));
+  const String service = ServiceName();
+  bool isNew = false, showsOthers = false;
+  for (const auto& [layer, rows] : shown) {
+    const auto before =
+        state.QueryValue<String>("SELECT rows FROM shown WHERE service = ? AND layer = ?", service, layer);
+    isNew |= before != rows;
+    showsOthers |= before && before != rows;
+  }
+  if (showsOthers && NoteOtherRows(workspace)) {
+    FormattingLogger(kLogNotable, "Host", kHostInformationCode)
+        .Log("%s shows other rows than at its last start. Who asks for changes is told to query anew.", service);
+  }
+  if (!isNew) return;
+  SqliteTransaction change(state);
+  for (const auto& [layer, rows] : shown) {
+    state.Execute("INSERT OR REPLACE INTO shown VALUES(?, ?, ?)", service, layer, rows);
+  }
+  change.Commit();
+}
+
 }  // namespace kelvo

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <map>
+
 #include "com/date.h"
+#include "com/hresult.h"
 
 // Clients that ask what has changed are told generations to go on from. The state folder remembers them too: a data
 // file that knows less was put back from a backup, and must never answer "no changes" to such a client.
@@ -14,5 +17,8 @@ Moment TellGeneration(IWorkspace* workspace);
 void NoteToldGeneration(IWorkspace* workspace, Moment generation);
 // Sees to it that a file which was put back says so. The others do it too.
 void NoticeBackup(IWorkspace* workspace);
+// What a starting service shows of each layer, as ShownRows tells it. Where that is other than at its last start, those
+// who have been told a generation must query anew.
+void NoticeOtherRows(IWorkspace* workspace, const std::map<int32_t, String>& shown);
 
 }  // namespace kelvo

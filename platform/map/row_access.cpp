@@ -96,6 +96,10 @@ RowAccess GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted) {
   return access;
 }
 
+String ShownRows(IMapLayer* layer, const Caller& caller) {
+  return Format("%s: %s", layer->GetTable()->Name(), GetRowAccess(layer, caller, Access::Query).Where().Text());
+}
+
 String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted) {
   if (caller.isOwner || !IsClosedToOthers(rule, table, wanted)) return {};
   // Another program has dropped the column.

@@ -23,6 +23,8 @@ struct RowAccess {
 
 // Throws for a definition that cannot be read.
 RowAccess GetRowAccess(IMapLayer* layer, const Caller& caller, Access wanted);
+// Two of these differ where the layer shows the caller other rows than at another time, edits apart. Never empty.
+String ShownRows(IMapLayer* layer, const Caller& caller);
 // The ownership alone, for a table that need not be a layer: one of errors, or of a network.
 String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted);
 

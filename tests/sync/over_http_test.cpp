@@ -51,6 +51,29 @@ TEST_F(ReplicasOverHttp, AKillLeavesNoRecordNoVersionAndNoFile) {
   EXPECT_EQ(program.Service("test").Post("/createReplica", kNorth).status, 200);
 }
 
+TEST(ChangesOverHttp, AreToldAnewOnceTheMapShowsOtherRows) {
+  const WellField data;
+  const path map = data.Folder() / "wells.map.json", state = data.Folder() / "state";
+  String generations;
+  const struct {
+    const char *layer, *answer;
+  } starts[] = {{R"("definition": "b = 2")", ""},
+                {R"("definition": "b = 2", "fields": [{"name": "a", "visible": false}])", "adds"},
+                {R"("name": "All")", "come to show other rows"},
+                {R"("name": "All")", "adds"}};
+  for (const auto& [layer, expected] : starts) {
+    WriteWholeFile(
+        map,
+        Format(R"({"kelvoMap": 1, "database": "test.gpkg", "layers": [{"id": 0, "source": "wells", %s}]})", layer));
+    const RunningProgram program({map, "--state", state});
+    HttpClient client = program.Service("wells");
+    const HttpResult changes =
+        client.Post("/extractChanges", {{"layers", "0"}, {"layerServerGens", generations}, {"returnIdsOnly", "true"}});
+    EXPECT_THAT(changes.body, testing::HasSubstr(expected)) << layer;
+    generations = client.Post("", {{"returnUpdates", "true"}}).At("changeTrackingInfo/layerServerGens");
+  }
+}
+
 TEST_F(ReplicasOverHttp, AForeignPageNeitherMakesNorUnregistersOne) {
   const RunningProgram program(Arguments());
   HttpClient page = program.Service("test");

@@ -19,6 +19,22 @@ constexpr std::string_view kTables = R"(CREATE TABLE kelvo_told(server TEXT PRIM
 
 void NeedTables(IWorkspace& workspace) { NeedTable(workspace, "kelvo_told", kTables); }
 
+// The start of those that are due to other rows.
+constexpr Moment kEver = -1;
+
+// Until now.
+void AddGap(IWorkspace& workspace, Moment since) {
+  NeedTables(workspace);
+  Store& store = workspace.GetStore();
+  const Moment now = store.History().State().LastMoment();
+  store.Execute("INSERT INTO kelvo_gap VALUES(?, ?)", since, now);
+  store.Execute(R"(
+      INSERT INTO kelvo_class_state(dataset, row_count, last_edit)
+        SELECT id, -1, ?1 FROM kelvo_dataset WHERE table_name IS NOT NULL
+        ON CONFLICT(dataset) DO UPDATE SET last_edit = max(?1, ifnull(last_edit, 0)))",
+                now);
+}
+
 bool MayNote(const IWorkspace* workspace) {
   return workspace && workspace->GetStore().GetCatalogue()->isOurs && !workspace->GetStore().IsReadOnly();
 }
@@ -63,22 +79,26 @@ bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told) {
   if (known >= told) return false;
   // No later edit may lie in it, whatever the system's clock says.
   store.Execute("UPDATE kelvo_geodatabase SET last_moment = max(last_moment, ? + 1)", told);
-  const Moment now = store.History().State().LastMoment();
-  store.Execute("INSERT INTO kelvo_gap VALUES(?, ?)", known, now);
-  store.Execute("INSERT OR REPLACE INTO kelvo_told VALUES(?, ?)", server, now);
-  store.Execute(R"(
-      INSERT INTO kelvo_class_state(dataset, row_count, last_edit)
-        SELECT id, -1, ?1 FROM kelvo_dataset WHERE table_name IS NOT NULL
-        ON CONFLICT(dataset) DO UPDATE SET last_edit = max(?1, ifnull(last_edit, 0)))",
-                now);
+  AddGap(*workspace, known);
+  store.Execute("INSERT OR REPLACE INTO kelvo_told SELECT ?, last_moment FROM kelvo_geodatabase", server);
   change.Commit();
   return true;
 }
 
-bool IsInGap(IWorkspace* workspace, Moment moment) {
-  if (!workspace || !schema::HasTable(workspace->GetStore().Connection(), "kelvo_gap")) return false;
-  return QueryNumber(workspace->GetStore().Connection(), "SELECT 1 FROM kelvo_gap WHERE ?1 > since AND ?1 < until",
-                     moment) != 0;
+bool NoteOtherRows(IWorkspace* workspace) {
+  if (GetToldMoments(workspace).empty()) return false;
+  AtomicChange change(workspace->GetStore());
+  change.Start();
+  AddGap(*workspace, kEver);
+  change.Commit();
+  return true;
+}
+
+Gap GapAt(IWorkspace* workspace, Moment moment) {
+  if (!workspace || !schema::HasTable(workspace->GetStore().Connection(), "kelvo_gap")) return Gap::None;
+  SqliteStatement gap(workspace->GetStore().Connection(),
+                      "SELECT since FROM kelvo_gap WHERE ?1 > since AND ?1 < until ORDER BY since DESC", moment);
+  return !gap.Next() ? Gap::None : gap.Integer(0) == kEver ? Gap::OtherRows : Gap::Backup;
 }
 
 bool IsRewritten(ITable* table, Moment moment) {

@@ -77,6 +77,11 @@ void ClassEdits::Write() {
     WriteContents(*entry, change, moment);
     if (entry->table->registered) WriteClassState(*entry, change, moment);
   }
+  if (!m_store.GetCatalogue()->isOurs) return;
+  // Clients go on from the last edit, so the next one needs a later moment.
+  m_store.Execute(R"(
+      UPDATE kelvo_geodatabase SET last_moment = latest, seen = latest
+        FROM (SELECT max(last_edit) AS latest FROM kelvo_class_state) WHERE latest > last_moment)");
 }
 
 void ClassEdits::WriteContents(const DatasetEntry& entry, const Change& change, Moment moment) {

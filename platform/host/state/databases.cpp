@@ -37,13 +37,17 @@ constexpr char kFairness[] = R"(
 constexpr char kTold[] =
     "CREATE TABLE told(file TEXT PRIMARY KEY, server TEXT NOT NULL, moment INTEGER NOT NULL) WITHOUT ROWID;";
 
+// What the layers of each service have shown, as of its last start.
+constexpr char kShown[] =
+    "CREATE TABLE shown(service TEXT, layer INTEGER, rows TEXT NOT NULL, PRIMARY KEY(service, layer)) WITHOUT ROWID;";
+
 constexpr char kFirstCacheTables[] = R"(
   CREATE TABLE policy(service TEXT, layer INTEGER, seconds INTEGER, PRIMARY KEY(service, layer)) WITHOUT ROWID;
   CREATE TABLE answer(service TEXT, layer INTEGER, extension TEXT, request TEXT, edited INTEGER, stored INTEGER,
     content_type TEXT, tag TEXT, bytes BLOB, PRIMARY KEY(service, layer, extension, request));)";
 
 // A file with the version n has n of these steps behind it.
-constexpr const char* kHostTables[] = {kFirstHostTables, kFairness, kTold};
+constexpr const char* kHostTables[] = {kFirstHostTables, kFairness, kTold, kShown};
 constexpr const char* kCacheTables[] = {kFirstCacheTables};
 
 using Identity = std::optional<std::pair<dev_t, ino_t>>;

@@ -27,11 +27,11 @@ void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& ra
   if (range.fromGen > now) {
     Fail(RefuseRequest(E_HISTORY_MISSING, Format("The generation of layer %d lies in the future.", layer.id)));
   }
-  if (IsInGap(layer.source.workspace, range.fromGen)) {
-    Fail(RefuseRequest(E_HISTORY_MISSING,
-                       Format("The server's data was replaced by a backup that does not know the generation %d. "
-                              "Query layer %d anew.",
-                              range.fromGen, layer.id)));
+  if (const Gap gap = GapAt(layer.source.workspace, range.fromGen); gap != Gap::None) {
+    const char* const reason = gap == Gap::Backup
+                                   ? "The server's data was replaced by a backup that does not know the generation %d."
+                                   : "Since the generation %d the service has come to show other rows.";
+    Fail(RefuseRequest(E_HISTORY_MISSING, Format(reason, range.fromGen) + Format(" Query layer %d anew.", layer.id)));
   }
   if (range.toGen < range.fromGen) Fail(E_INVALIDARG, "The first moment lies after the second.");
 }
