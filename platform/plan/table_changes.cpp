@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "geodatabase/domains.h"
+#include "geodatabase/history.h"
 #include "geodatabase/preparing.h"
 #include "plan/words.h"
 
@@ -59,7 +60,9 @@ Lines Differences(const TableInfo& before, const TableInfo& after) {
   if (after.tracking.enabled != before.tracking.enabled) lines.push_back("tracking");
   if (after.fullText != before.fullText) lines.push_back("full-text index");
   if (after.registration != before.registration) {
-    lines.push_back(Format("history (%s)", WordOf(kHistories, after.registration)));
+    const bool isTraditional = IsVersioned(after.registration) && after.registration != Registration::BranchVersioned;
+    lines.push_back(Format("history (%s)%s", WordOf(kHistories, after.registration),
+                           isTraditional ? "; only another program can post its versions, so choose branches" : ""));
   }
   return lines;
 }

@@ -63,8 +63,10 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   void SetOwner(std::string_view owner) override {
     Alter(false, [&](const VersionInfo& info) {
+      const bool isNew = !EqualNoCase(owner, info.owner);
+      if (isNew) CheckHasNoReplica(File(), info);
       RenameVersion(File(), Id(), owner, PlainName(info));
-      if (!EqualNoCase(owner, info.owner)) EndSessionsOf(File(), Id(), info.owner);
+      if (isNew) EndSessionsOf(File(), Id(), info.owner);
     });
   }
 
@@ -84,7 +86,10 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
   }
 
   void Delete() override {
-    Alter(false, [&](const VersionInfo& info) { DeleteVersion(Shared(), info); });
+    Alter(false, [&](const VersionInfo& info) {
+      CheckHasNoReplica(File(), info);
+      DeleteVersion(Shared(), info);
+    });
   }
 
   void SetEvaluated(Moment moment) override {

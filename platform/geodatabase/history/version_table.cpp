@@ -183,6 +183,16 @@ void RenameVersion(SqliteConnection& connection, int64_t id, std::string_view ow
                      ToUpper(owner), name, ToUpper(name), id);
 }
 
+void CheckHasNoReplica(SqliteConnection& connection, const VersionInfo& version) {
+  if (!schema::IsTable(connection, "kelvo_replica")) return;
+  SqliteStatement replica(connection,
+                          "SELECT name FROM kelvo_replica WHERE json_extract(facts, '$.versionId') = ? LIMIT 1",
+                          GuidText(version.guid));
+  if (!replica.Next()) return;
+  Fail(E_VERSION_IN_USE, Format("The replica %s works in the version %s. Synchronise and unregister it first.",
+                                replica.Text(0), version.name));
+}
+
 void DeleteVersion(HistoryState& state, const VersionInfo& version) {
   SqliteConnection& connection = state.store.Connection();
   for (const VersionLock& lock : LiveLocks(connection, version.id)) {

@@ -31,6 +31,8 @@ int64_t BranchNamed(Store& store, std::string_view version);
 int64_t CreateVersion(HistoryState& state, int64_t parent, const NewVersion& wanted);
 void RenameVersion(SqliteConnection& connection, int64_t id, std::string_view owner, std::string_view name);
 void DeleteVersion(HistoryState& state, const VersionInfo& version);
+// E_VERSION_IN_USE: without it, or under another owner, the replica could not synchronise any more.
+void CheckHasNoReplica(SqliteConnection& connection, const VersionInfo& version);
 
 // Without the owner.
 std::string_view PlainName(const VersionInfo& version);
