@@ -6,6 +6,7 @@
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/delta_layout.h"
+#include "geodatabase/replicas/sent_rows.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/schema_change.h"
@@ -31,6 +32,26 @@ CREATE TRIGGER kelvo_log_$id_replace BEFORE INSERT ON $T BEGIN
 CREATE TRIGGER kelvo_log_$id_update AFTER UPDATE ON $T WHEN NOT $oldLacks BEGIN
   SELECT RAISE(ABORT, 'A row keeps its global id.') WHERE NEW.$g IS NOT OLD.$g;$fields
 END;)";
+
+// Attachments that were added or changed with SQL.
+constexpr std::string_view kSizeTriggers = R"(
+CREATE TRIGGER kelvo_size_$id_insert AFTER INSERT ON $T WHEN NEW.$size IS NOT length(NEW.$data) BEGIN
+  UPDATE $T SET $size = length(NEW.$data) WHERE $key = NEW.$key; END;
+CREATE TRIGGER kelvo_size_$id_update AFTER UPDATE OF $data ON $T WHEN NEW.$size IS NOT length(NEW.$data) BEGIN
+  UPDATE $T SET $size = length(NEW.$data) WHERE $key = NEW.$key; END;)";
+
+// A program that saves a table over itself drops its triggers, and perhaps gives the key another name. They are made
+// anew outside of the transaction, which the last line then stops once.
+constexpr std::string_view kMendTriggers = R"(DROP TABLE IF EXISTS temp.kelvo_check;
+DROP TABLE IF EXISTS temp.kelvo_noted;
+SELECT $columns FROM main.$T r LIMIT 0;
+CREATE TEMP TABLE kelvo_check(noted CONSTRAINT $words CHECK (noted));
+CREATE TEMP TABLE kelvo_noted AS SELECT count(*) AS n FROM main.sqlite_master WHERE name = 'kelvo_log_$id_update';
+$triggers
+INSERT INTO kelvo_check SELECT n FROM kelvo_noted;
+DROP TABLE kelvo_check;
+DROP TABLE kelvo_noted;
+)";
 
 constexpr std::string_view kUploadHead = R"(BEGIN;
 PRAGMA delta.application_id = 0x47504B47;
@@ -117,7 +138,7 @@ constexpr std::string_view kDeleteRows = R"(DELETE FROM main.$T WHERE $g IN (SEL
 constexpr std::string_view kWriteRows = R"(UPDATE main.$T AS r SET $g = r.$g$assignments
   FROM delta.$rows d WHERE d.$g = r.$g;
 INSERT INTO main.$T($names) SELECT $withId FROM delta.$rows d WHERE $isNew
-  AND NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$key = d.$key);
+  AND NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.rowid = d.$key);
 INSERT INTO main.$T($names) SELECT $withoutId FROM delta.$rows d WHERE $isNew;
 )";
 
@@ -155,18 +176,52 @@ struct TableSql {
   String id;
 };
 
+// Of the copy, whose key may have another name by now.
+String ColumnsOfCopy(const Fields& fields, std::string_view prefix = "") {
+  std::vector<String> columns;
+  for (const Field& field : fields) {
+    columns.push_back(String(prefix) + (field.type == FieldType::OID ? "rowid" : QuoteName(field.name)));
+  }
+  return Join(columns, ", ");
+}
+
 String LogTriggers(const TableSql& sql) {
   const TableInfo& info = sql.share.Info();
   String fields;
   for (const Field& field : sql.share.fields) {
-    if (info.IsMaintained(info.fields.Find(field.name))) continue;
+    if (!TakesValues(sql.share, info.fields.Find(field.name))) continue;
     fields += sql("\n  INSERT INTO kelvo_change SELECT NULL, $id, NEW.$g, $field WHERE $new IS NOT $old;",
                   {{"field", QuoteText(field.name)}, {"new", Essence(field, "NEW.")}, {"old", Essence(field, "OLD.")}});
   }
   return sql(kLogTriggers, {{"log", "INSERT INTO kelvo_change VALUES"},
                             {"newLacks", schema::LacksGlobalId(sql("NEW.$g"))},
                             {"oldLacks", schema::LacksGlobalId(sql("OLD.$g"))},
-                            {"fields", fields}});
+                            {"fields", fields}}) +
+         (sql.share.kind == Share::Kind::Attachments
+              ? sql(kSizeTriggers, {{"size", QuoteName(info.fields[RoleOf(info.fields, AttachmentRole::Size)].name)},
+                                    {"data", QuoteName(info.fields[RoleOf(info.fields, AttachmentRole::Data)].name)}})
+              : "");
+}
+
+String MendingOf(SqliteConnection& connection, const TableSql& sql) {
+  constexpr std::string_view kCreate = "CREATE TRIGGER ";
+  const TableInfo& info = sql.share.Info();
+  String triggers;
+  SqliteStatement own(connection,
+                      "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE",
+                      sql.share.name);
+  while (own.Next()) {
+    const std::string_view definition = own.Text(0).substr(kCreate.size());
+    triggers += Format("%sIF NOT EXISTS %s;\n", kCreate,
+                       Replace(definition, QuoteName(info.fields[info.objectId].name), "rowid"));
+  }
+  return sql(
+      kMendTriggers,
+      {{"columns", ColumnsOfCopy(sql.share.fields, "r.")},
+       {"words", QuoteName(Format("Another program has saved %s over itself: its edits since then are not noted. "
+                                  "Make them again.",
+                                  sql.share.name))},
+       {"triggers", triggers}});
 }
 
 String UploadOf(const TableSql& sql, int32_t srsId) {
@@ -181,7 +236,7 @@ String UploadOf(const TableSql& sql, int32_t srsId) {
          sql(kUploadRows, {{"inserts", sql.Changes(Change::Insert)},
                            {"updates", sql.Changes(Change::Update)},
                            {"deletes", sql.Changes(Change::Delete)},
-                           {"columns", ColumnList(share.fields, "r.")}});
+                           {"columns", ColumnsOfCopy(share.fields, "r.")}});
 }
 
 // A column of the delta's row `d` as the copy is to have it. Object ids are each file's own, also those of parents.
@@ -192,9 +247,8 @@ String ValueInCopy(const Share& share, const Field& field, const NamedRows& name
   if (!isOfParent) return named.ValueOf(share, field);
   const Share::Link& link = share.links[0];
   const TableInfo& parent = link.other->Info();
-  return Format("(SELECT p.%s FROM main.%s p WHERE p.%s = d.%s)", QuoteName(parent.fields[parent.objectId].name),
-                QuoteName(link.other->name), QuoteName(parent.fields[link.others].name),
-                QuoteName(fields[link.own].name));
+  return Format("(SELECT p.rowid FROM main.%s p WHERE p.%s = d.%s)", QuoteName(link.other->name),
+                QuoteName(parent.fields[link.others].name), QuoteName(fields[link.own].name));
 }
 
 // What the log still holds stays as it is, and goes up next time.
@@ -213,7 +267,7 @@ String WriteRows(const TableSql& sql, Change kind, const NamedRows& named) {
   const String isNew = sql("NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$g = d.$g) AND NOT ") + held + ")";
   return sql(kWriteRows, {{"rows", sql.Changes(kind)},
                           {"assignments", assignments},
-                          {"names", ColumnList(sql.share.fields)},
+                          {"names", ColumnsOfCopy(sql.share.fields)},
                           {"withId", Join(withId, ", ")},
                           {"withoutId", Join(withoutId, ", ")},
                           {"isNew", isNew}});
@@ -308,7 +362,7 @@ void MakeClient(IWorkspace& file, Scope& scope, const Replica& replica) {
   change.Start();
   SqliteConnection& connection = change.Connection();
   connection.Execute(HeadTablesSql("main") + String(kLog));
-  String script = Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}});
+  String rows;
   std::optional<schema::SchemaBatch> batch(connection);
   int32_t id = 0;
   for (const Share& share : scope.Shares()) {
@@ -319,14 +373,17 @@ void MakeClient(IWorkspace& file, Scope& scope, const Replica& replica) {
     // A relationship that came later has given them back to its classes.
     history::DropNoteTriggers(connection, FindEntry(*file.GetStore().GetCatalogue(), share.name)->id);
     schema::CreateTriggers(connection, share.name, LogTriggers(sql));
-    script += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
+    rows += UploadOf(sql, FindEntry(*file.GetStore().GetCatalogue(), share.name)->srsId);
   }
-  WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
-            script + "COMMIT;\n");
   batch->Flush();
   // They change a table's words one after the other, and must not wait for each other.
   batch.reset();
   for (const Share& share : scope.Shares()) AddComputedDefaults(connection, share);
+  String script;
+  id = 0;
+  for (const Share& share : scope.Shares()) script += MendingOf(connection, {share, std::to_string(++id)});
+  WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
+            script + Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}}) + rows + "COMMIT;\n");
   change.Commit();
 }
 
@@ -352,6 +409,7 @@ String DownloadScript(const Replica& replica, std::span<const ScriptTable> table
       if (named.HoldsErrors(*table.share) == isError) script += Apply(table, named);
     }
   }
+  script += named.RenewIds();
   if (replica.model == SyncModel::PerLayer) {
     script +=
         "UPDATE main.kelvo_delta SET server_gen = (SELECT min(server_gen) FROM main.kelvo_delta_table WHERE parent = "

@@ -78,13 +78,31 @@ String NamedRows::Script(Moment moment) const {
   return script;
 }
 
+String NamedRows::RenewIds() const {
+  constexpr RowMention kFeature = kErrorMentions[2];
+  String script;
+  for (const Share& errors : m_scope.Shares()) {
+    if (!HoldsErrors(errors) || errors.fields.Find(kErrorFeature) < 0) continue;
+    for (const Share& named : m_scope.Shares()) {
+      if (named.kind != Share::Kind::Class || &named == &errors) continue;
+      const String row = Format("(SELECT r.rowid FROM main.%s r WHERE r.%s = e.%s)", QuoteName(named.name),
+                                QuoteName(named.GlobalIdName()), kErrorFeature);
+      script += Format(
+          "UPDATE main.%1 AS e SET %2 = %3 WHERE %4 = (SELECT id FROM main.kelvo_dataset WHERE name = %5) "
+          "AND %6 NOT NULL AND %2 IS NOT %3;\n",
+          QuoteName(errors.name), kFeature.objectId, row, kFeature.classId, QuoteText(named.name), kErrorFeature);
+    }
+  }
+  return script;
+}
+
 String NamedRows::ValueOf(const Share& share, const Field& field) const {
   return InCopy(share, field, "d.", [](const Share& named, const String& id) {
     return Format(
-        "SELECT r.%s FROM kelvo_named n JOIN main.%s r ON r.%s = n.global_id WHERE n.class_id = %d AND n.object_id = "
+        "SELECT r.rowid FROM kelvo_named n JOIN main.%s r ON r.%s = n.global_id WHERE n.class_id = %d AND n.object_id "
+        "= "
         "%s",
-        QuoteName(named.Info().fields[named.Info().objectId].name), QuoteName(named.name),
-        QuoteName(named.GlobalIdName()), named.entry->id, id);
+        QuoteName(named.name), QuoteName(named.GlobalIdName()), named.entry->id, id);
   });
 }
 

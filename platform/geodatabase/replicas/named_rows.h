@@ -21,6 +21,8 @@ class NamedRows {
   void Note(const Share& share, const Cell* cells);
   // The start of the script: which row of the server is which.
   String Script(Moment moment) const;
+  // For its end: rows that other programs have saved anew may have other object ids.
+  String RenewIds() const;
   // A column of the delta's row `d` as the copy is to have it.
   String ValueOf(const Share& share, const Field& field) const;
 
