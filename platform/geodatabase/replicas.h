@@ -66,8 +66,10 @@ struct ReplicaDataset {
   // added, and when the last came to them.
   std::vector<String> strays;
   Moment strayedAt = 0;
-  // While the map leaves out the table, or a field that the client has, the client goes on without its changes. One
-  // that names a generation up to `missedUntil` lacks those since `missedFrom`.
+  // The condition under which the caller's map showed rows when the copy was made; never empty once it is known.
+  String shown;
+  // While the map leaves out the table, or a field that the client has, or shows other rows, the client goes on without
+  // what it hides. One that names a generation up to `missedUntil` lacks the changes since `missedFrom`.
   Moment missedFrom = 0, missedUntil = 0;
 };
 

@@ -36,6 +36,7 @@ struct SyncLayer {
   SyncDirection direction = SyncDirection::Bidirectional;
   // What the caller may do now; an empty condition holds for every row.
   Condition readable, updatable, deletable;
+  String shown;                // see ReplicaDataset; empty: unknown
   Condition definition;        // see `enforceWhere`
   std::vector<String> fields;  // those published now; empty: all
   DateZonePtr dates;           // how the dates are stored

@@ -54,6 +54,17 @@ String BindUser(std::string_view text, std::string_view user) {
   return bound;
 }
 
+bool ReadsClock(std::string_view text) {
+  while (!text.empty()) {
+    const std::string_view piece = FirstPiece(text);
+    if (piece.empty()) return false;
+    const sql::Token word{sql::Token::Kind::Word, piece};
+    if (word.Is("CURRENT_DATE") || word.Is("CURRENT_TIME") || word.Is("CURRENT_TIMESTAMP")) return true;
+    text.remove_prefix(piece.size());
+  }
+  return false;
+}
+
 Condition::Condition(std::string_view text) {
   if (!Trim(text).empty()) m_parts.push_back({.text = String(text)});
 }

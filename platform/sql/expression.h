@@ -145,6 +145,8 @@ Having ParseHaving(std::string_view text, const Fields& fields, const Fields& re
 
 // CURRENT_USER becomes the quoted name; inside quotes it stays.
 String BindUser(std::string_view text, std::string_view user);
+// Whether it speaks of the present time, so that it may hold tomorrow for other rows.
+bool ReadsClock(std::string_view text);
 // Rows whose creator is `user`, case ignored; with `own` false the rows of all others, null creators included.
 String OwnedBy(std::string_view field, std::string_view user, bool own);
 // The value as it is written in a condition on a field of that type; none when it is no such value.

@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <cmath>
+#include <utility>
 
 #include "base/caller.h"
 #include "base/text.h"
@@ -17,6 +18,8 @@ namespace {
 
 // Over all rows, an expression may work on this many bytes, and on that many for each of its own and of the rows'.
 constexpr size_t kFreeWork = 32 << 20, kWorkOfByte = 200;
+
+thread_local Moment t_now = 0;
 
 // What one call of the function in one run of a statement keeps from row to row.
 class Program {
@@ -34,6 +37,7 @@ class Program {
     parser.ExpectEnd();
     m_row.resize(letters.size());
     m_environment.user = CurrentCaller().user;
+    m_environment.now = t_now;
   }
 
   Cell Run(std::span<sqlite3_value*> columns, sql::Scratch& scratch) {
@@ -155,6 +159,10 @@ void RegisterSqlFunctions(sqlite3* connection) {
                      add(sql::kEvaluateOrNullFunction, EvaluateInStore<&Program::RunOrNull>);
   if (!added) Fail(E_DATABASE);
 }
+
+ClockScope::ClockScope(Moment now) noexcept : m_outer(std::exchange(t_now, now)) {}
+
+ClockScope::~ClockScope() { t_now = m_outer; }
 
 String StoreKey(const Field& field, const DateZone* dates) {
   if (field.type != FieldType::Date && field.type != FieldType::TimestampOffset) return QuoteName(field.name);

@@ -15,6 +15,18 @@ namespace kelvo {
 // Gives a connection the functions that Expression::StoreText and StoreKey call. Once for each connection.
 void RegisterSqlFunctions(sqlite3* connection);
 
+// While it lives, what the store evaluates on this thread takes `now` for the present moment; 0: the clock.
+class ClockScope {
+ public:
+  explicit ClockScope(Moment now) noexcept;
+  ClockScope(const ClockScope&) = delete;
+  ClockScope& operator=(const ClockScope&) = delete;
+  ~ClockScope();
+
+ private:
+  const Moment m_outer;
+};
+
 // The SQL by which a column is ordered or told apart: its quoted name, for dates a function round it.
 String StoreKey(const Field& field, const DateZone* dates = nullptr);
 

@@ -20,16 +20,21 @@ constexpr char kWithoutField[] = R"({"spatialReference": 3857,
 // The one office, each time with another map.
 class ChangingOffice {
  public:
-  explicit ChangingOffice(const TestGeodatabase& data) : m_data(data) { Open(kWhole); }
+  explicit ChangingOffice(const TestGeodatabase& data, Settings properties = {})
+      : m_data(data), m_properties(std::move(properties)) {
+    Open(kWhole);
+  }
 
   SyncedService& Open(const char* map) {
-    m_service.reset();
-    return m_service.emplace(m_data, Settings{}, kOfflineCapabilities, map);
+    Close();
+    return m_service.emplace(m_data, m_properties, kOfflineCapabilities, map);
   }
+  void Close() { m_service.reset(); }
   SyncedService* operator->() { return &*m_service; }
 
  private:
   const TestGeodatabase& m_data;
+  const Settings m_properties;
   std::optional<SyncedService> m_service;
 };
 
@@ -101,6 +106,64 @@ TEST(ChangingOffice, KeepsBothSidesEditsOfAFieldThatWasHiddenForAWhile) {
     EXPECT_THAT(Rows(data.wells, "secret", "name = 'Late'"), ElementsAre("kept"));
     EXPECT_THAT(copy.Rows("SELECT secret FROM wells WHERE name = 'Late'"), ElementsAre("kept"));
   }
+}
+
+TEST(ChangingOffice, BringsWhatHappenedToRowsThatItShowedNobodyForAWhile) {
+  constexpr char kTighter[] = R"({"spatialReference": 3857,
+      "layers": [{"id": 0, "source": "wells", "definition": "a = 1"}], "tables": [{"id": 3, "source": "visits"}]})";
+  for (const bool sendsMovedOut : {false, true}) {
+    SCOPED_TRACE(sendsMovedOut);
+    WellField data;
+    data.AddWell("Doomed", 3, 0, 2, "ada");
+    data.AddWell("Quiet", 4, 0, 2, "ben");
+    ChangingOffice office(data, {{"syncRowsMovedOutsideFilter", sendsMovedOut ? "true" : "false"},
+                                 {"enableOwnershipBasedAccessControl", "true"},
+                                 {"allowOthersToUpdate", "false"}});
+    FieldCopy copy = office->TakeOffline();
+    office.Open(kTighter);
+    Update(data.wells, 2, {{"name", "Renamed"}});
+    Update(data.visits, 3, {{"note", "changed"}});
+    Delete(data.wells, 5);
+    data.AddWell("New", 5, 0, 2, "ada");
+    // This edit of another's row comes to nothing.
+    copy.Run("UPDATE wells SET b = 7 WHERE name = 'Quiet'");
+    office->Synchronize(copy);
+    office->Synchronize(copy);
+    EXPECT_THAT(copy.Rows("SELECT name FROM wells WHERE name IN ('Renamed', 'New')"), IsEmpty());
+
+    office.Open(kWhole);
+    office->SendUpload(copy);
+    office->Synchronize(copy);
+    const char* const rows[] = {"SELECT name, a, b FROM wells%s ORDER BY 1",
+                                "SELECT well, note FROM visits%s ORDER BY 2",
+                                "SELECT name FROM wells_attachments%s ORDER BY 1"};
+    EXPECT_EQ(copy.Rows(Format(rows[0], "")), data.Sql(Format(rows[0], " WHERE name <> 'Far'")));
+    const char* const elsewhere = sendsMovedOut ? "'at Far', 'at Doomed', 'nowhere'" : "'at Far', 'nowhere'";
+    EXPECT_EQ(copy.Rows(Format(rows[1], "")), data.Sql(Format(rows[1], Format(" WHERE note NOT IN (%s)", elsewhere))));
+    EXPECT_EQ(copy.Rows(Format(rows[2], "")), data.Sql(Format(rows[2], " WHERE name <> 'Far.png'")));
+    EXPECT_EQ(office->SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
+  }
+}
+
+TEST(ChangingOffice, RefusesEditsOfColumnsAndTablesThatItHasRenamed) {
+  WellField data(kPerLayer);
+  ChangingOffice office(data);
+  FieldCopy copy = office->TakeOffline(), ofVisits = office->TakeOffline();
+  copy.Run("UPDATE wells SET b = 5 WHERE name = 'Near'");
+  ofVisits.Run("UPDATE visits SET note = 'x'");
+  const String json = Format(R"([{"id": 0, "features": {"updates": [{"attributes": {"global_id": "%s", "b": 5}}]}}])",
+                             GlobalIdOf(data.wells, 1));
+  office.Close();
+  data.Sql("ALTER TABLE wells RENAME COLUMN b TO c");
+  data.Sql("DROP TABLE visits");
+  office.Open(R"({"spatialReference": 3857, "layers": [{"id": 0, "source": "wells"}]})");
+  EXPECT_THAT(office->SendUpload(copy).body, HasSubstr("the field b of wells"));
+  EXPECT_THAT(office->Exchange(copy, json).body, HasSubstr("the field b of wells"));
+  EXPECT_THAT(office->SendUpload(ofVisits).body, HasSubstr("the table visits"));
+  // Everything else goes on.
+  copy.Run("DELETE FROM kelvo_change; UPDATE wells SET a = 5 WHERE name = 'Near'");
+  EXPECT_THAT(office->Synchronize(copy), IsEmpty());
+  EXPECT_THAT(data.Sql("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("5"));
 }
 
 TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {

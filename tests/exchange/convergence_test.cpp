@@ -1,6 +1,6 @@
 // Field workers and an editor at the server edit at random, while answers get lost, requests are repeated, the server
-// is killed, and its map leaves out tables and fields for a time. In the end every copy equals the server, and every
-// edit stands once. A backup that is put back takes edits away; then those who had them have been told.
+// is killed, and its map leaves out tables, fields and rows for a time. In the end every copy equals the server, and
+// every edit stands once. A backup that is put back takes edits away; then those who had them have been told.
 
 #include <gmock/gmock.h>
 
@@ -69,15 +69,17 @@ class Convergence : public ::testing::TestWithParam<Setting> {
 
   void Start() { m_program.emplace(std::vector<String>{m_host, "--state", m_data.Folder() / "state"}); }
 
-  // Unless the map is to be whole, it lacks a table or hides some fields.
+  // Unless the map is to be whole, it lacks a table or hides some fields or rows.
   void Publish(bool whole) {
     const int left = whole ? 3 : Below(4);
     m_showsWells = left != 0;
     const auto hide = [&](const char* field) {
       return Format(R"({"name": "%s", "visible": %s})", field, whole || Below(3) > 0 ? "true" : "false");
     };
-    const String wells =
-        Format(R"({"id": 0, "source": "wells", "fields": [%s, %s, %s]})", hide("by0"), hide("by3"), hide("note"));
+    const String definition = whole || Below(2) ? "" : "by1 IS NULL";
+    m_showsOtherRows |= definition != std::exchange(m_definition, definition);
+    const String wells = Format(R"({"id": 0, "source": "wells", "definition": "%s", "fields": [%s, %s, %s]})",
+                                definition, hide("by0"), hide("by3"), hide("note"));
     const String readings = Format(R"({"id": 1, "source": "readings", "fields": [%s]})", hide("level"));
     m_program.reset();
     WriteWholeFile(
@@ -176,6 +178,7 @@ class Convergence : public ::testing::TestWithParam<Setting> {
         .generation =
             Client().Post("", {{"returnUpdates", "true"}}).At("changeTrackingInfo/layerServerGens/0/serverGen")};
     Hear("where", "1=1");
+    m_showsOtherRows = false;
   }
 
   void HearChanges() {
@@ -188,8 +191,9 @@ class Convergence : public ::testing::TestWithParam<Setting> {
                             {"returnUpdates", "true"},
                             {"returnDeletes", "true"}});
     if (changes.status != 200) {
-      EXPECT_TRUE(m_hasLostEdits);
-      EXPECT_THAT(changes.body, testing::HasSubstr("replaced by a backup"));
+      EXPECT_TRUE(m_hasLostEdits || m_showsOtherRows);
+      EXPECT_THAT(changes.body, testing::AnyOf(testing::HasSubstr("replaced by a backup"),
+                                               testing::HasSubstr("come to show other rows")));
       return HearAll();
     }
     m_listener.generation = changes.At("layerServerGens/0/serverGen");
@@ -322,7 +326,8 @@ class Convergence : public ::testing::TestWithParam<Setting> {
   std::mt19937 m_random{Seed(1)};
   std::chrono::steady_clock::duration m_usualTime{};
   int m_lastId = 0, m_fetches = 0;
-  bool m_hasLostEdits = false, m_showsWells = true;
+  bool m_hasLostEdits = false, m_showsWells = true, m_showsOtherRows = false;
+  String m_definition;
   Listener m_listener;
 };
 

@@ -3,6 +3,7 @@
 #include "base/caller.h"
 #include "exchange/synced_service.h"
 #include "geodatabase/versions.h"
+#include "geodatabase/work.h"
 #include "support/gdal.h"
 #include "support/plans.h"
 
@@ -130,6 +131,9 @@ void DropTriggersOfWells(const FieldCopy& copy) {
   for (const String& name : copy.Rows("SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'wells'")) {
     copy.Run("DROP TRIGGER " + QuoteName(name));
   }
+  // Their scripts do not ask for it.
+  copy.Run(Format("CREATE TRIGGER kelvo_log_%s_update AFTER UPDATE ON wells WHEN 0 BEGIN SELECT 1; END",
+                  copy.Value("SELECT id FROM kelvo_delta_table WHERE name = 'WELLS'")));
 }
 
 TEST(FileSync, PutsRightTheIdOfACopiedRow) {
@@ -183,6 +187,45 @@ TEST(FileSync, GoesOnAfterAnotherProgramHasSavedTheLayerOverItself) {
   EXPECT_THAT(Rows(wells, "object_id, a", "name = 'Near'"), ElementsAre("1|8"));
   EXPECT_EQ(Rows(wells, "shape", "name = 'Near'"), Rows(wells, "shape", "name = 'Other'"));
   EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Near|8", "Other|0"));
+}
+
+TEST(FileSync, TellsOnceThatALayerOfTheCopyWasSavedOverItself) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  const path saved = data.Folder() / "saved.gpkg";
+  Gdal({"ogr2ogr", "-lco", "FID=fid", saved, copy.Path(), "wells"});
+  copy.Run(
+      Format("ATTACH %s AS s; DROP TABLE wells; CREATE TABLE wells(fid INTEGER PRIMARY KEY, shape POINT, name TEXT, "
+             "a INTEGER, b INTEGER, creator TEXT, created DATETIME, editor TEXT, edited DATETIME, global_id TEXT); "
+             "INSERT INTO wells SELECT fid + 9, shape, name, a, b, creator, created, editor, edited, global_id FROM "
+             "s.wells",
+             QuoteText(saved.native())));
+  copy.Run("UPDATE wells SET a = 7 WHERE name = 'Near'");
+  try {
+    copy.MakeUpload();
+    ADD_FAILURE();
+  } catch (const HResultError& failure) {
+    EXPECT_THAT(failure.what(), HasSubstr("Another program has saved wells over itself"));
+  }
+  copy.Run("UPDATE wells SET a = 8 WHERE name = 'Near'; INSERT INTO wells(name) VALUES('New')");
+  Update(data.wells, 2, {{"a", 9}});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name, a", "name <> 'Far'"), ElementsAre("Near|8", "Other|9", "Unshown|1", "New|null"));
+  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Near|8", "Other|9", "New|null"));
+  EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+}
+
+TEST(FileSync, FillsInTheSizeOfAFileThatIsAttachedWithSql) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(
+      "INSERT INTO wells_attachments(parent_global_id, name, data) SELECT global_id, 'new', 'abc' FROM wells LIMIT 1;"
+      "UPDATE wells_attachments SET data = 'abcdef' WHERE name = 'Other.png'");
+  EXPECT_THAT(copy.Rows("SELECT size FROM wells_attachments WHERE name IN ('new', 'Other.png')"),
+              UnorderedElementsAre("3", "6"));
+  EXPECT_THAT(copy.Rows("SELECT field FROM kelvo_change"), UnorderedElementsAre("*", "data"));
 }
 
 TEST(FileSync, CopesWithASpatialIndexThatWasMadeInTheCopy) {
@@ -490,9 +533,22 @@ TEST(FileSync, InAVersionOfItsOwnMeetsDefaultOnlyWhenAskedAndWaitsForSessions) {
   EXPECT_EQ(copy.Value("SELECT name, a FROM wells"), "Renamed|5");
   EXPECT_EQ(Rows(data.wells, "name, a").at(0), "Renamed|1");
 
+  // Whoever reviews the version finds the conflict.
+  copy.Run("UPDATE wells SET name = 'Mine' WHERE name = 'Renamed'");
+  Update(data.wells, 1, {{"name", "Theirs"}});
+  service.Synchronize(copy, R"("reconcileBranchVersion": true)");
   SetCaller({.user = "ada"});
   const ComPtr<IVersion> own =
       query<IVersion>(data.Get())->FindVersion(copy.Value("SELECT version FROM kelvo_replica"));
+  EXPECT_THAT(Rows(query<IWorkspace>(own)->OpenTable("wells"), "name", "object_id = 1"), ElementsAre("Mine"));
+  {
+    EditGuard edit(query<IWorkspace>(own));
+    edit.Start();
+    EXPECT_TRUE(own->Reconcile(kDefaultVersionName, false, true));
+  }
+  const auto codeOf = [](const auto& work) { return Guarded([&] { work(); }); };
+  EXPECT_EQ(codeOf([&] { own->Delete(); }), E_VERSION_IN_USE);
+  EXPECT_EQ(codeOf([&] { own->SetOwner("ben"); }), E_VERSION_IN_USE);
   query<IBranchSessions>(own)->Start(NewGuid());
   query<IBranchSessions>(own)->StartSessionEditing();
   SetCaller({});

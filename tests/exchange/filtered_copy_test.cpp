@@ -2,6 +2,7 @@
 // the copy must hold after each synchronisation.
 
 #include <random>
+#include <thread>
 
 #include "exchange/synced_service.h"
 #include "support/seed.h"
@@ -71,6 +72,45 @@ TEST_P(FilteredCopy, HasJustTheRowsOfItsFilterAfterEachDownload) {
     EXPECT_THAT(service.Synchronize(copy), ::testing::IsEmpty());
     ExpectCopyHasWhatItsFilterFinds();
   }
+}
+
+// Road works that begin and end by the clock, whoever edits them.
+TEST(TimelyCopy, HasTheRowsWhoseTimeItIsWithTheirAttachments) {
+  std::mt19937 random{Seed(4)};
+  const auto below = [&](int end) { return static_cast<int>(random() % end); };
+  TestGeodatabase data;
+  const auto works = data.Create(Class("works").Points().Text("name").Date("begins").Date("ends"));
+  const auto photos = data.EnableAttachments(works);
+  MakeHistory(data.Get(), "works", Registration::BranchVersioned);
+  SyncedService service(data, {{"syncRowsMovedOutsideFilter", "true"}}, kOfflineCapabilities, R"({"layers": [
+      {"id": 0, "source": "works", "definition": "begins <= CURRENT_TIMESTAMP AND ends > CURRENT_TIMESTAMP"}]})");
+  const auto timesFromNow = [&] {
+    const Moment begins = NowMoment() + below(120) - 20;
+    return Values{{"begins", Variant::FromDate(ToDate(begins))},
+                  {"ends", Variant::FromDate(ToDate(begins + below(150)))}};
+  };
+  const auto add = [&] {
+    const int64_t id = Insert(works, timesFromNow());
+    photos->Add(id, {.name = "plan", .contentType = "text/plain", .data = "x"});
+  };
+  for (int i = 0; i < 5; ++i) add();
+  FieldCopy copy = service.TakeOffline(R"("layers": "0", "layerQueries": {"0": {"queryOption": "all"}})");
+  int seen = 0;
+  for (int round = 0; round < 40 && !::testing::Test::HasFailure(); ++round) {
+    SCOPED_TRACE(round);
+    std::this_thread::sleep_for(std::chrono::milliseconds(below(40)));
+    if (below(3) == 0) add();
+    if (below(4) == 0) Update(works, 1 + below(5), timesFromNow());
+    const Answer answer = service.SendUpload(copy);
+    if (!answer.At("URL").empty()) copy.Apply(service.FileOf(answer));
+    const std::vector<String> timely =
+        data.Sql(Format("SELECT global_id FROM works WHERE julianday(begins) <= %1 AND julianday(ends) > %1 ORDER BY 1",
+                        Format("julianday(%s / 1000.0, 'unixepoch')", answer.At("replicaServerGen"))));
+    EXPECT_EQ(copy.Rows("SELECT global_id FROM works ORDER BY 1"), timely);
+    EXPECT_EQ(copy.Rows("SELECT parent_global_id FROM works_attachments ORDER BY 1"), timely);
+    seen += static_cast<int>(timely.size());
+  }
+  EXPECT_GT(seen, 0);
 }
 
 }  // namespace

@@ -89,7 +89,10 @@ class Copier {
     CopyControllers();
     batch.Flush();
     m_change.Commit();
-    for (ReplicaDataset& dataset : m_result.description.datasets) dataset.where.clear();
+    for (ReplicaDataset& dataset : m_result.description.datasets) {
+      dataset.where.clear();
+      dataset.shown.clear();
+    }
     return std::move(m_result);
   }
 

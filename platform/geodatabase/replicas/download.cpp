@@ -6,6 +6,7 @@
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/client_file.h"
 #include "geodatabase/replicas/exchange.h"
+#include "sql/expression.h"
 
 namespace kelvo::replicas {
 namespace {
@@ -56,6 +57,30 @@ std::set<String> MissingAt(Scope& scope, const Share& share, Moment moment, std:
   return globalIds;
 }
 
+// As the rows were last, whether or not they are still there.
+void ForEachFormerId(ITable& table, ImagePairs images, const Work<void(String globalId)>& visit) {
+  const TableInfoPtr info = table.Info();
+  const QueryFilter form{.subFields = QuoteName(info->fields[info->globalId].name)};
+  const ComPtr<ICursor> rows = history::OpenImages(table, std::move(images), &ImagePair::after, &form);
+  ForEachRow(*rows, [&](const Cell* cells) { visit(String(cells[0].View())); });
+}
+
+ImagePair LastImageOf(const TouchedRow& row) {
+  return {.objectId = row.objectId, .kind = Change::Delete, .after = row.lastImage};
+}
+
+// There may be very many, of which few are written at a time.
+std::set<String> StraysAmong(Scope& scope, const Participant& participant, std::span<const TouchedRow> touched) {
+  std::set<String> found;
+  if (participant.strays.empty() || touched.empty()) return found;
+  ImagePairs images;
+  for (const TouchedRow& row : touched) images.push_back(LastImageOf(row));
+  ForEachFormerId(*scope.Open(*participant.share, 0), std::move(images), [&](String globalId) {
+    if (participant.strays.contains(globalId)) found.insert(std::move(globalId));
+  });
+  return found;
+}
+
 class ChangeFinder {
  public:
   ChangeFinder(Scope& scope, Moment moment, bool sendMovedOut)
@@ -67,6 +92,7 @@ class ChangeFinder {
       const Movement& movement = MovementOf(*participant.share, participant.since);
       FindRows(participant, movement, &changes);
       FindDeletes(participant, movement, &changes);
+      if (participant.hasMissedSome) FindStraysThatAreBack(participant, &changes);
     }
     if (participant.hearsBack) FindCorrections(participant, &changes);
     return changes;
@@ -80,6 +106,12 @@ class ChangeFinder {
     movement.touched = TouchedRows(m_scope, share, generation, m_moment);
     IdSet candidates;
     for (const TouchedRow& row : movement.touched) candidates.Add(row.objectId);
+    if (ReadsClock(share.filter.where.Text())) {
+      const IdSet before = m_scope.Ids(share, generation, share.filter),
+                  now = m_scope.Ids(share, m_moment, share.filter);
+      candidates.AddAll(Without(before, now));
+      candidates.AddAll(Without(now, before));
+    }
     for (const Share::Link& link : share.links) {
       const Movement& other = MovementOf(*link.other, generation);
       // A row that stays keeps its related rows, unless its key can change.
@@ -119,7 +151,7 @@ class ChangeFinder {
     ForEachGlobalId(share, participant.since,
                     {.ids = m_sendMovedOut ? movement.were : Without(movement.were, movedOut)}, add);
     FindPassersBy(share, participant.since, movement, add);
-    FindLostStrays(participant, add);
+    FindLostStrays(participant, movement, add);
     if (!m_sendMovedOut) NoteStrays(m_scope, participant, movedOut, m_moment);
     for (const String& globalId : participant.deleted) changes->deletes.erase(globalId);
     if (changes->deletes.empty()) return;
@@ -128,12 +160,21 @@ class ChangeFinder {
   }
 
   // Those that are gone, and those that lie outside where such rows are to go.
-  void FindLostStrays(const Participant& participant, const Work<void(String globalId)>& visit) const {
+  void FindLostStrays(const Participant& participant, const Movement& movement,
+                      const Work<void(String globalId)>& visit) const {
     const Share& share = *participant.share;
-    for (const String& globalId : MissingAt(m_scope, share, m_moment, participant.strays)) visit(globalId);
+    std::set<String> written = StraysAmong(m_scope, participant, movement.touched);
+    for (const String& globalId : MissingAt(m_scope, share, m_moment, std::move(written))) visit(globalId);
     if (!m_sendMovedOut || participant.strayedAt <= participant.since) return;
     const IdSet present = m_scope.Ids(share, m_moment, Named(share, participant.strays));
     ForEachGlobalId(share, m_moment, {.ids = Without(present, m_scope.Members(share, m_moment, present))}, visit);
+  }
+
+  // Nobody need have touched a row that was taken away while the map showed others.
+  void FindStraysThatAreBack(const Participant& participant, Changes* changes) const {
+    const Share& share = *participant.share;
+    const IdSet present = m_scope.Ids(share, m_moment, Named(share, participant.strays));
+    changes->updates.AddAll(Without(m_scope.Members(share, m_moment, present), changes->inserts));
   }
 
   // Rows that came and went: an upload may have brought them from the client.
@@ -146,22 +187,20 @@ class ChangeFinder {
     for (Moment moment : {generation, m_moment}) ids = Without(ids, m_scope.Ids(share, moment, {.ids = ids}));
     if (ids.IsEmpty()) return;
     ImagePairs images;
-    for (int64_t id : ids)
-      images.push_back({.objectId = id, .kind = Change::Delete, .after = movement.Touch(id)->lastImage});
+    for (int64_t id : ids) images.push_back(LastImageOf(*movement.Touch(id)));
     const ComPtr<ITable> table = m_scope.Open(share, 0);
     history::KeepMatching(*table, share.filter, &images);
-    const QueryFilter form{.subFields = QuoteName(share.GlobalIdName())};
-    const ComPtr<ICursor> rows = history::OpenImages(*table, std::move(images), &ImagePair::after, &form);
-    ForEachRow(*rows, [&](const Cell* cells) { visit(String(cells[0].View())); });
+    ForEachFormerId(*table, std::move(images), visit);
   }
 
   // Rows whose edits were dropped come as the server has them; those that the client may not see, as deletes.
-  void FindCorrections(const Participant& participant, Changes* changes) const {
+  void FindCorrections(Participant& participant, Changes* changes) const {
     if (participant.toCorrect.empty()) return;
     const Share& share = *participant.share;
     const QueryFilter named{.keyField = share.GlobalIdName(),
                             .keys = {participant.toCorrect.begin(), participant.toCorrect.end()}};
-    const IdSet members = m_scope.Members(share, m_moment, m_scope.Ids(share, m_moment, named));
+    const IdSet present = m_scope.Ids(share, m_moment, named), members = m_scope.Members(share, m_moment, present);
+    if (participant.showsOthers) NoteStrays(m_scope, participant, present, m_moment);
     changes->deletes.insert(participant.toCorrect.begin(), participant.toCorrect.end());
     ForEachGlobalId(share, m_moment, {.ids = members},
                     [&](const String& globalId) { changes->deletes.erase(globalId); });
@@ -221,13 +260,13 @@ void NoteStrays(Scope& scope, Participant& participant, const IdSet& ids, Moment
   });
 }
 
-void ForgetStrays(Scope& scope, Participant& participant) {
+void ForgetStrays(Scope& scope, Participant& participant, Moment known) {
   if (participant.strays.empty() || participant.strayedAt > participant.heard) return;
   const Share& share = *participant.share;
-  for (const String& globalId : MissingAt(scope, share, participant.heard, participant.strays)) {
-    participant.strays.erase(globalId);
-  }
-  const IdSet present = scope.Ids(share, participant.heard, Named(share, participant.strays));
+  const std::set<String> written = StraysAmong(scope, participant, TouchedRows(scope, share, known, participant.heard));
+  for (const String& globalId : MissingAt(scope, share, participant.heard, written)) participant.strays.erase(globalId);
+  if (written.empty()) return;
+  const IdSet present = scope.Ids(share, participant.heard, Named(share, written));
   const QueryFilter members{.subFields = QuoteName(share.GlobalIdName()),
                             .ids = scope.Members(share, participant.heard, present)};
   scope.ForEach(share, participant.heard, members, [&](const Cell* cells, int64_t, const Projector*) {

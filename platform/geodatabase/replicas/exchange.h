@@ -24,6 +24,7 @@ struct Participant {
   Moment since = -1;           // where its download begins
   bool hasMissedSome = false;  // at its generation the map left out the table or some fields
   std::vector<String> hidden;  // fields that the client has and the layer does not show now
+  bool showsOthers = false;    // the layer, or one that its rows follow, shows other rows than when the copy was made
 
   // Rows that have changed on the server since, where it matters who wins.
   IdSet contested;
@@ -58,8 +59,9 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
 // Strays are rows that the client has though no download tells what becomes of them: those that lie outside of what the
 // replica takes, and those that an upload alone has added.
 void NoteStrays(Scope& scope, Participant& participant, const IdSet& ids, Moment moment);
-// Those that it has been told of up to the generation that it names: as deleted, or as rows of the replica.
-void ForgetStrays(Scope& scope, Participant& participant);
+// Those that it has been told of since `known`, up to the generation that it names: as deleted, or as rows of the
+// replica.
+void ForgetStrays(Scope& scope, Participant& participant, Moment known);
 
 // Writes what the participants have to tell and the changes up to `moment`; false, and no file, when there is nothing.
 // `replica` has the generations that the client gets.

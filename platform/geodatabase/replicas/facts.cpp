@@ -36,6 +36,7 @@ void ListMembers(auto& member, ReplicaDataset& dataset) {
   member("withdrawn", dataset.withdrawn);
   member("strays", dataset.strays);
   member("strayedAt", dataset.strayedAt);
+  member("shown", dataset.shown);
   member("missedFrom", dataset.missedFrom);
   member("missedUntil", dataset.missedUntil);
 }

@@ -11,6 +11,7 @@
 #include "geodatabase/validation.h"
 #include "geodatabase/versions.h"
 #include "geometry/projection.h"
+#include "sql/store_functions.h"
 
 namespace kelvo::replicas {
 namespace {
@@ -271,6 +272,7 @@ void Scope::ForEach(const Share& share, Moment moment, QueryFilter filter, const
   if (filter.ids && filter.ids->IsEmpty()) return;
   filter.dates = share.dates;
   filter.where.SetDates(share.dates);
+  const ClockScope clock(moment);
   const ComPtr<ICursor> rows = Open(share, moment)->Search(filter);
   ForEachRow(*rows, [&](const Cell* cells, int64_t id) { visit(cells, id, rows->GetProjector().get()); });
 }

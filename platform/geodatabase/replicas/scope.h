@@ -39,7 +39,8 @@ struct Share {
   std::vector<Link> links;
 };
 
-// The rows that a description takes of one version, at any moment. Moment 0 is now.
+// The rows that a description takes of one version, at any moment. Moment 0 is now. A condition that speaks of the
+// present time means that moment.
 class Scope {
  public:
   Scope(IWorkspace& version, const ReplicaDescription& description);

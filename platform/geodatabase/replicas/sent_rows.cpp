@@ -19,9 +19,42 @@ namespace kelvo::replicas {
 namespace {
 
 constexpr size_t kGuidLength = 38;  // in braces
+constexpr Change kSentKinds[] = {Change::Insert, Change::Update, Change::Delete};
 constexpr int kGlobalIdColumn = 0, kChangedColumn = 1, kFirstValueColumn = 2;
 
+// Without a field, any row.
+bool Sends(const DeltaReader& delta, const String& name, Change kind, const String& field = {}) {
+  const ComPtr<ITable> rows = delta.GetRows(name, kind);
+  if (!rows || (!field.empty() && rows->Info()->fields.Find(field) < 0)) return false;
+  String sql = Format("SELECT 1 FROM %s", QuoteName(rows->Entry()->tableName));
+  if (!field.empty()) sql += Format(" WHERE %s NOT NULL", QuoteName(field));
+  if (!field.empty() && rows->Info()->fields.Find(kChangedFields) >= 0) {
+    sql += Format(" AND ifnull(instr(%s, json_quote(%s)), 1)", kChangedFields, QuoteText(field));
+  }
+  return QueryNumber(rows->GetStore().Connection(), sql + " LIMIT 1") != 0;
+}
+
+[[noreturn]] void RefuseLost(std::string_view what) {
+  Fail(E_INVALIDARG, Format("The upload has edits of %s, which the server's data has no more, or under another name. "
+                            "Take a new replica, and bring these edits into it.",
+                            what));
+}
+
 }  // namespace
+
+void CheckNothingIsLost(const DeltaReader& delta, const ReplicaDescription& description, const Catalogue& catalogue) {
+  for (const ReplicaDataset& dataset : description.datasets) {
+    const DatasetEntryPtr entry = catalogue.Find(dataset.datasetName);
+    for (const Change kind : kSentKinds) {
+      if (!entry && Sends(delta, dataset.datasetName, kind)) RefuseLost("the table " + dataset.datasetName);
+      for (const String& field : dataset.fields) {
+        const bool isThere = !entry || !entry->table || entry->table->fields.Find(field) >= 0;
+        if (isThere || kind == Change::Delete || !Sends(delta, dataset.datasetName, kind, field)) continue;
+        RefuseLost(Format("the field %s of %s", field, dataset.datasetName));
+      }
+    }
+  }
+}
 
 SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, ISpatialReference* otherwise)
     : m_share(share), m_kind(kind), m_table(delta.GetRows(share.name, kind)) {

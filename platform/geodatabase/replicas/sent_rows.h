@@ -54,6 +54,9 @@ class SentRows {
   std::vector<bool> m_isSet;
 };
 
+// Refuses edits of a table, or of a field, that the replica has and the data has not, or not under that name.
+void CheckNothingIsLost(const DeltaReader& delta, const ReplicaDescription& description, const Catalogue& catalogue);
+
 // The error of an edit of that kind, in these words if there are any.
 EditError RefusalOf(Change kind, std::string_view text);
 // Whether a client's value counts for that field of the class.

@@ -7,6 +7,7 @@
 #include "geodatabase/replicas/client_file.h"
 #include "geodatabase/replicas/exchange.h"
 #include "geodatabase/replicas/new_file.h"
+#include "geodatabase/replicas/sent_rows.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "sql/expression.h"
@@ -25,7 +26,7 @@ class Synchronisation {
   Synchronisation(IWorkspace& workspace, std::string_view replica, const SyncOptions& options)
       : m_options(options),
         m_replica(Read(workspace, replica, options)),
-        m_version(OpenVersion(workspace, m_replica.versionId)),
+        m_version(OpenOwnVersion(workspace)),
         m_scope(*m_version, WithoutLostDatasets()) {
     CheckNoSessionEdits(*m_version);
     m_moment = m_version->GetMoment();
@@ -48,7 +49,7 @@ class Synchronisation {
       participant.hasMissedSome = HasMissedSome(participant);
       participant.heard = HeardOf(participant);
       // What it has missed comes when the table is whole again.
-      participant.since = participant.hidden.empty() ? participant.heard : participant.generation;
+      participant.since = IsWhole(participant) ? participant.heard : participant.generation;
       if (participant.downloads) CheckGeneration(*participant.share, participant.since, m_moment);
       participant.namesGeneration &= participant.generation > 0 && participant.generation <= m_moment;
       if (participant.namesGeneration) CheckIsKnown(participant.generation);
@@ -56,7 +57,9 @@ class Synchronisation {
       participant.generation = DatasetOf(*participant.share).serverGen;
       participant.heard = HeardOf(participant);
     }
-    for (Participant& participant : m_participants) ForgetStrays(m_scope, participant);
+    for (Participant& participant : m_participants) {
+      if (!participant.hasMissedSome) ForgetStrays(m_scope, participant, DatasetOf(*participant.share).serverGen);
+    }
   }
 
   // False when a refusal has undone all of it.
@@ -64,6 +67,7 @@ class Synchronisation {
     if (delta && GuidOf(delta->Header().replica) != GuidOf(m_replica.id)) {
       Fail(E_INVALIDARG, "The upload was made by another replica.");
     }
+    if (delta) CheckNothingIsLost(*delta, m_replica.description, *m_version->GetStore().GetCatalogue());
     if (delta && m_replica.target == SyncTarget::Client) CheckIsKnown(delta->Header().siblingGen);
     const bool reconciles = m_options.reconcileVersion && m_version->State().branch != 0;
     if (!delta && !reconciles) {
@@ -81,9 +85,7 @@ class Synchronisation {
     }
     if (m_outcome.hasRefusals && m_options.rollbackOnFailure) return false;
     for (Participant& participant : m_participants) {
-      // Where the client loses the rows that moved out, only an add must be known when it is sent again.
-      const IdSet& noted = m_options.sendMovedOut ? participant.added : participant.uploaded;
-      if (participant.hearsBack) NoteStrays(m_scope, participant, noted, m_moment);
+      if (participant.hearsBack) NoteStrays(m_scope, participant, participant.uploaded, m_moment);
     }
     m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
     if (reconciles) Reconcile();
@@ -164,6 +166,17 @@ class Synchronisation {
     return replica;
   }
 
+  ComPtr<IWorkspace> OpenOwnVersion(IWorkspace& workspace) const {
+    try {
+      return OpenVersion(workspace, m_replica.versionId);
+    } catch (const HResultError& failure) {
+      if (failure.code != E_NO_SUCH_VERSION) throw;
+      Fail(failure.code,
+           "The replica's version was deleted, or belongs to somebody else. Take a new replica, write its id into "
+           "kelvo_delta.replica of the old one, synchronise that once, and go on with the new one.");
+    }
+  }
+
   void RegisterStrays() {
     const auto hasChanged = [&](const Participant& participant) {
       const ReplicaDataset& known = DatasetOf(*participant.share);
@@ -200,6 +213,18 @@ class Synchronisation {
     });
     return found == m_options.layers.end() ? nullptr : &*found;
   }
+
+  // What follows rows comes and goes with them. An old record does not know what was shown.
+  bool ShowsOthers(const Participant& participant) {
+    const String &then = DatasetOf(*participant.share).shown, &now = participant.layer->shown;
+    return (!then.empty() && !now.empty() && then != now) ||
+           std::ranges::any_of(participant.share->links, [&](const Share::Link& link) {
+             const auto other = std::ranges::find(m_participants, link.other, &Participant::share);
+             return other != m_participants.end() && other->showsOthers;
+           });
+  }
+
+  static bool IsWhole(const Participant& participant) { return participant.hidden.empty() && !participant.showsOthers; }
 
   // What the layer shows now holds beside what it showed when the replica was made.
   static void Narrow(Share& share, const SyncLayer& layer, std::vector<String>* hidden) {
@@ -243,9 +268,10 @@ class Synchronisation {
     for (const Share& share : m_scope.Shares()) {
       const auto own = std::ranges::find(m_participants, &share, &Participant::share);
       const bool isThere = own != m_participants.end();
-      if (isThere ? !own->downloads || own->hidden.empty() : m_replica.model == SyncModel::PerLayer) continue;
-      const Moment generation = (isThere ? own : downloading)->generation;
       ReplicaDataset& dataset = stored->description.datasets[share.dataset];
+      if (isThere && dataset.shown.empty()) dataset.shown = own->layer->shown;
+      if (isThere ? !own->downloads || IsWhole(*own) : m_replica.model == SyncModel::PerLayer) continue;
+      const Moment generation = (isThere ? own : downloading)->generation;
       const bool lacksSome = generation <= dataset.missedUntil;
       dataset.missedFrom = lacksSome ? std::min(dataset.missedFrom, generation) : generation;
       dataset.missedUntil = std::max(dataset.missedUntil, m_moment);
@@ -269,6 +295,7 @@ class Synchronisation {
                                m_replica.attachments != AttachmentsSyncDirection::Upload;
     }
     participant.hearsBack = Downloads(m_replica.direction) || participant.downloads;
+    participant.showsOthers = ShowsOthers(participant);
     participant.generation = m_replica.model == SyncModel::PerLayer ? layer.serverGen : m_options.serverGen;
     participant.namesGeneration = true;
     const ReplicaDataset& dataset = DatasetOf(share);
@@ -295,8 +322,9 @@ class Synchronisation {
     }
   }
 
+  // Whoever reviews the version must find its conflicts, so with any of them DEFAULT's changes wait.
   void Reconcile() {
-    query<IVersion>(m_version)->Reconcile(kDefaultVersionName, false, true);
+    query<IVersion>(m_version)->Reconcile(kDefaultVersionName, true, true);
     m_moment = m_version->GetMoment();
   }
 

@@ -14,11 +14,6 @@
 namespace kelvo {
 namespace {
 
-bool ReadsClock(const Expression& expression) {
-  const String text = expression.Text();
-  return text.find("CURRENT_DATE") != String::npos || text.find("CURRENT_TIME") != String::npos;
-}
-
 std::vector<WritePlan::Rule> ReadRules(const TableInfo& info) {
   std::vector<WritePlan::Rule> rules;
   for (const AttributeRule& rule : info.rules) {
@@ -71,7 +66,7 @@ WritePlan::Rule ReadRule(const TableInfo& info, const AttributeRule& rule) {
   read.expression = ParseRule(rule, info.fields);
   if (rule.kind == RuleKind::Calculation && rule.field >= 0) read.target = &info.fields[rule.field];
   read.utcFields = UtcFields(info.tracking);
-  read.readsClock = read.expression && ReadsClock(*read.expression);
+  read.readsClock = read.expression && ReadsClock(read.expression->Text());
   return read;
 }
 

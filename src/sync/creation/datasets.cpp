@@ -40,6 +40,7 @@ void RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where, R
       GuardedOut(&prepared, [&] { return PrepareQuery(layer, query, {.needsCriteria = false, .isLasting = true}); });
   if (Failed(checked)) Fail(LogFailure(checked, kGenerateDatasetsForReplication));
   dataset.where = prepared.filter->Value().where.Text();
+  dataset.shown = ShownRows(layer.source.mapLayer, CurrentCaller());
   dataset.geometryType = prepared.filter->Value().geometryType;
   dataset.dates = layer.time.dates;
   for (const Field& field : layer.fields.published) dataset.fields.push_back(field.name);

@@ -10,6 +10,7 @@
 #include "layer/versioning.h"
 #include "map/row_access.h"
 #include "service/graphic_orvane.h"
+#include "sql/expression.h"
 #include "sync/creation/datasets.h"
 #include "sync/keys.h"
 #include "sync/result_files.h"
@@ -42,18 +43,6 @@ bool RowsDependOnCaller(const ReplicaRequest& request, int32_t id) {
   const auto query = request.parameters.layerQueries.find(std::to_string(id));
   return query != request.parameters.layerQueries.end() &&
          NamesUser(Member<String>(query->second, "where").value_or(""));
-}
-
-// Whether rows come and go without an edit. `condition` is the definition and the request's own in one. A field of such
-// a name only costs the lasting address.
-bool ReadsClock(std::string_view condition) {
-  const String upper = ToUpper(condition);
-  const std::vector<String> pieces = Split(upper, "'", false, false);
-  // Every other one is a text.
-  for (size_t i = 0; i < pieces.size(); i += 2) {
-    if (pieces[i].find("CURRENT_DATE") != String::npos || pieces[i].find("CURRENT_TIME") != String::npos) return true;
-  }
-  return false;
 }
 
 String IdsWhere(const ReplicaPlan& plan, const std::function<bool(int32_t)>& holds) {

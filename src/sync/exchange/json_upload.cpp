@@ -21,6 +21,7 @@
 #include "sql/conversions.h"
 #include "sync/exchange/edit_lists.h"
 #include "sync/keys.h"
+#include "sync/replica_layers.h"
 
 namespace orvane {
 namespace {
@@ -30,14 +31,21 @@ constexpr char kDeserializeJSONToDeltaGdb[] = "GraphicOrvane::DeserializeJSONToD
 // Writes the rows of one table of the service into its tables in the delta.
 class ChangeTables {
  public:
-  // `shown` is the layer whose rows they are; null for attachments.
-  ChangeTables(DeltaWriter& delta, ITable* table, const SyncLayer& layer, const GraphicFeatureLayer* shown)
+  // `shown` is the layer whose rows they are; null for attachments. `taken` are the fields that the client may know.
+  ChangeTables(DeltaWriter& delta, ITable* table, const SyncLayer& layer, const GraphicFeatureLayer* shown,
+               std::span<const String> taken)
       : m_delta(delta),
         m_record{.name = table->Name(),
                  .datasetType = table->Type(),
                  .layerId = layer.layerId,
                  .isAttachment = layer.isAttachmentTable},
         m_fields(table->Info()->fields) {
+    // Values of one that is gone go along, to be refused there.
+    for (const String& name : taken) {
+      if (m_fields.Find(name) >= 0) continue;
+      m_fields.Add({.name = name, .type = FieldType::String});
+      m_lost.push_back(name);
+    }
     m_fields.Add({.name = String(kChangedFields), .type = FieldType::String});
     m_reference = table->GetSpatialReference();
     m_cells.resize(m_fields.Count());
@@ -77,6 +85,12 @@ class ChangeTables {
     if (type == FieldType::OID || type == FieldType::GlobalID || type == FieldType::Geometry) return;
     m_cells[field] = VariantToCell(value, type, &m_memory[field]).value_or(MisfitFor(field));
     NoteChanged(field);
+  }
+
+  void PutLostFields(IJSONObject* attributes) {
+    for (const String& name : m_lost) {
+      if (IsGiven(attributes, name)) Put(name, attributes->GetVariant(name));
+    }
   }
 
   void PutShape(Shape shape) {
@@ -121,6 +135,7 @@ class ChangeTables {
   DeltaWriter& m_delta;
   const DeltaTable m_record;
   Fields m_fields;
+  std::vector<String> m_lost;
   ComPtr<ISpatialReference> m_reference;
   // A delta has them as the data has them.
   std::vector<ComPtr<ITimeValueTransformer>> m_toStoredDates;
@@ -158,6 +173,7 @@ void WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* refe
     if (!object.properties) return tables.Refuse(kind, "", ErrorOf(EditErrorKind::GlobalIdMissing));
     if (!tables.Begin(kind, GetGlobalIdValue(layer, object))) return;
     for (const auto& [name, value] : object.properties->Items()) tables.Put(name, value);
+    tables.PutLostFields(Member<ComPtr<IJSONObject>>(feature, c_attributes).value_or(nullptr));
     if (object.geometry) {
       Shape shape = object.geometry->Get();
       shape.reference = IsUsable(shape.reference) ? WithTransformationsOf(reference, shape.reference)
@@ -296,7 +312,13 @@ class UploadWriter {
     ComPtr<ITable> table = layer.source.table;
     if (own.isAttachmentTable) table = layer.attachments.manager->GetTable();
     const GraphicFeatureLayer* const shown = own.isAttachmentTable ? nullptr : &layer;
-    ChangeTables& tables = m_tables.try_emplace(key, m_delta, table, own, shown).first->second;
+    const auto dataset = std::ranges::find_if(m_replica.description.datasets, [&](const ReplicaDataset& each) {
+      return shown && LayerShowing(m_service, each) == shown;
+    });
+    const bool isKnown = dataset != m_replica.description.datasets.end();
+    ChangeTables& tables =
+        m_tables.try_emplace(key, m_delta, table, own, shown, isKnown ? dataset->fields : std::vector<String>())
+            .first->second;
     if (own.isAttachmentTable) return WriteAttachmentEdits(layer.attachments.manager, table, *edits, tables);
     ISpatialReference* const reference = m_replica.description.reference;
     WriteFeatureEdits(layer, reference ? reference : layer.geometry.spatialReference.Get(), *edits, tables);

@@ -74,6 +74,7 @@ void AddRowAccess(const GraphicFeatureLayer& layer, const String& version, SyncL
   const auto accessFor = [&](Access wanted) { return GetRowAccess(layer.source.mapLayer, CurrentCaller(), wanted); };
   const RowAccess query = accessFor(Access::Query);
   own.readable = query.Where();
+  own.shown = ShownRows(layer.source.mapLayer, CurrentCaller());
   own.definition = query.definition;
   own.updatable = accessFor(Access::Update).ownership;
   own.deletable = accessFor(Access::Delete).ownership;
