@@ -1,5 +1,8 @@
+#include <thread>
+
 #include "base/served_file.h"
 #include "geodatabase/versions.h"
+#include "geodatabase/work.h"
 #include "host/jobs.h"
 #include "support/well_field.h"
 
@@ -67,6 +70,17 @@ TEST(ExtractChanges, GoesOnFromTheGenerationsThatTheServiceTells) {
                                                generations));
   EXPECT_EQ(answer.At("edits/*/objectIds/adds"), "[],[2],[],[]") << answer.body;
   EXPECT_EQ(answer.At("edits/*/fieldUpdates"), "[],[],[1],[]") << answer.body;
+}
+
+TEST(ExtractChanges, NoEditSharesTheMomentThatWasToldOfALongOneBefore) {
+  WellField data;
+  EditGuard edit(data.Get());
+  edit.Start();
+  Insert(data.trees, {{"name", "Elm"}});
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  edit.Commit();
+  EXPECT_THAT(data.Sql("SELECT max(last_edit) <= last_moment FROM kelvo_class_state, kelvo_geodatabase"),
+              testing::ElementsAre("1"));
 }
 
 TEST(ExtractChanges, RefusesWhatItCannotTellAndNeverCallsItNoChanges) {
