@@ -8,6 +8,7 @@
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/bounded_cache.h"
 #include "geometry/detail/coordinate_system.h"
+#include "geometry/detail/geos.h"
 #include "geometry/detail/seam.h"
 #include "geometry/detail/structure.h"
 #include "geometry/detail/transformation.h"
@@ -380,6 +381,35 @@ bool Project(Shape* shape, ISpatialReference* to) {
   const std::shared_ptr<const ProjectionRoute> route = FindRoute(shape->reference, to);
   const ComPtr<ISpatialReference> from = shape->reference;
   return Follow(route.get(), from, to, shape);
+}
+
+bool IsSoundIn(const Shape& shape, ISpatialReference* reference) {
+  ISpatialReference* const own = shape.reference;
+  // Shapes are cut for a map of the world.
+  if (!FindRoute(own, reference) || geo::WorldSpanOf(reference).Width() > 0 || geo::DegreesOfMap(reference))
+    return true;
+  Shape served = shape;
+  const auto isValid = [](const Shape& polygon) {
+    return geo::IsTrue(GEOSisValid_r(geo::Geos(), geo::ToGeos(polygon).get()));
+  };
+  if (!Project(&served, reference)) return false;
+  if (shape.type == GeometryType::Polygon && !isValid(served) && isValid(shape)) return false;
+  if (geo::HasSegments(shape.type) && !geo::ProjectWhole(shape, *Projector::Create(own, reference), &served))
+    return false;
+
+  Shape places{.type = GeometryType::Multipoint, .reference = own};
+  for (size_t i = 0; i < shape.VertexCount(); ++i) places.AddVertex(shape.VertexAt(i));
+  if (!Project(&places, reference) || !Project(&places, own)) return false;
+  const geo::WorldSpan world = geo::WorldSpanOf(own);
+  for (size_t i = 0; i < shape.VertexCount(); ++i) {
+    const Vertex before = shape.VertexAt(i), after = places.VertexAt(i);
+    double east = after.x - before.x;
+    if (world.Width() > 0) east = std::remainder(east, world.Width());
+    // A pole has any longitude.
+    if (before.y == world.south || before.y == world.north) east = 0;
+    if (std::hypot(east, after.y - before.y) > TolerancesOf(own).xy) return false;
+  }
+  return true;
 }
 
 bool Envelope::Project(ISpatialReference* to) {

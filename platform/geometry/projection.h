@@ -42,6 +42,10 @@ ComPtr<ISpatialReference> WithTransformationsOf(ISpatialReference* like, ISpatia
 // vertex has no place in the target: whoever stores must refuse it.
 bool Project(Shape* shape, ISpatialReference* to);
 
+// Whether a shape that was read in that reference can be sent back from there: it is neither torn nor turned inside
+// out, and each place returns. The grid of a country does not show the other side of the earth.
+bool IsSoundIn(const Shape& shape, ISpatialReference* reference);
+
 struct ProjectionRoute;
 
 // The way between two references. Any thread may use it.

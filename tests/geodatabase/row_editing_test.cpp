@@ -108,6 +108,22 @@ TEST_F(RowEditingTest, ShapesThatWereOnlyProjectedToAndFroStayAsTheyAre) {
   EXPECT_EQ(ShapeOf(ValueOf(marks, 1, "shape")).Bounds().xMin, 7.00005);
 }
 
+TEST_F(RowEditingTest, AShapeCannotBeEditedFromAGridThatDoesNotShowIt) {
+  const auto lands = town.Create(Class("lands").Polygons(kWgs84));
+  // Patagonia, which the grid of Switzerland folds, and the Alps.
+  Insert(lands, {{"shape", Polygon({{{-72, -50}, {-66, -46}, {-71, -40}}})}});
+  Insert(lands, {{"shape", Polygon({{{7, 46}, {9, 46}, {8, 47}}})}});
+  const auto edit = [&](int64_t row, int32_t reference) {
+    Shape sent = ShapeOf(ValueOf(lands, row, "shape"));
+    Project(&sent, Reference(reference));
+    sent.ordinates[2] += sent.ordinates[2] / 1e6;
+    return TryUpdate(lands, row, {{"shape", MakeGeometry(sent)}});
+  };
+  EXPECT_EQ(edit(1, 2056), E_INVALID_GEOMETRY);
+  EXPECT_EQ(edit(1, 3857), S_OK);
+  EXPECT_EQ(edit(2, 2056), S_OK);
+}
+
 TEST_F(RowEditingTest, TrackingThatIsNotInUtcIsInTheZoneOfTheFile) {
   town.Sql("UPDATE kelvo_geodatabase SET time_zone = 'Asia/Kolkata', version = version + 1");
   Class local = Class("wells").Tracked();

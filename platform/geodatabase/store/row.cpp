@@ -36,6 +36,16 @@ bool KeepsShape(const DatasetEntry& entry, const Cell& stored, std::string_view 
   return SameCoordinates(before, after);
 }
 
+// The client has it from there and saw it torn: saving that would ruin it.
+void RefuseFromWhereItIsUnsound(const DatasetEntry& entry, const Cell& stored, ISpatialReference* from) {
+  Shape before;
+  if (!from || stored.IsNull() || !TryReadStored(stored.View(), entry.reference, &before) || before.IsEmpty()) return;
+  if (IsSoundIn(before, from)) return;
+  FailRow(E_INVALID_GEOMETRY,
+          Format("The spatial reference '%s' cannot show the shape that %s has, so it cannot be edited from there.",
+                 from->Name(), entry.name));
+}
+
 // A default that does not fit its field is none.
 Cell DefaultCell(const TableInfo& info, int field, int32_t subtype, String* memory) {
   if (field == info.subtypeField) return Cell::OfInt(subtype);
@@ -141,7 +151,11 @@ std::optional<Shape> IRow::GetShape() {
 void IRow::PutShape(const Shape& shape) {
   if (m_layout->shape < 0) Fail(E_NO_SUCH_FIELD, Format("The row of %s has no shape field.", Info().name));
   const std::optional<String> bytes = EncodeShape(*m_layout->entry, shape);
-  if (bytes && m_id >= 0 && KeepsShape(*m_layout->entry, m_values[m_layout->shape], *bytes)) return;
+  if (bytes && m_id >= 0) {
+    const Cell& stored = m_values[m_layout->shape];
+    if (KeepsShape(*m_layout->entry, stored, *bytes)) return;
+    RefuseFromWhereItIsUnsound(*m_layout->entry, stored, shape.reference);
+  }
   Give(m_layout->shape, bytes ? Cell::OfBlob(*bytes) : Cell());
 }
 
