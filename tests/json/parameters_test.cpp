@@ -76,8 +76,6 @@ TEST(Parameters, AreRefusedByNameInAnyOtherForm) {
       {"id", {R"("mine")"}},
       {"ids", {R"("99-101")", R"("1,x")", "[1.5]", "[null]", "{}"}},
       {"colour", {R"("green")", "1"}},
-      // Passed over, it would let the operation change something else.
-      {"Colour", {R"("blue")"}},
   };
   for (const auto& [key, values] : cases) {
     for (const char* value : values) {
@@ -90,6 +88,11 @@ TEST(Parameters, AreRefusedByNameInAnyOtherForm) {
       EXPECT_EQ(info->iid, kRequestErrorId);
     }
   }
+  // Passed over, it would let the operation change something else.
+  Sample misspelt;
+  EXPECT_TRUE(Failed(Read(R"({"Colour": "blue"})", &misspelt)));
+  EXPECT_EQ(misspelt.badKey, "Colour");
+  EXPECT_EQ(TakeErrorInfo().value_or(ErrorInfo()).description, "The name 'Colour' is misspelt: 'colour' is known.");
 }
 
 }  // namespace

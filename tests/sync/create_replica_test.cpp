@@ -70,7 +70,7 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
       {R"("layers": [9])", 400, "Failed to create replica. Input layer list is empty."},
       {R"("layers": [0, 0])", 400,
        "Failed to create replica. Multiple layers are referencing a dataset, which is not supported."},
-      {R"("geometry": null)", 400, "Failed to parse geometry from input JSON"},
+      {R"("geometry": null)", 400, "Failed to parse geometry from input JSON: 'geometry' is missing."},
       {R"("inSR": "nowhere")", 400, "Failed to create inSR from input JSON."},
       {R"("replicaSR": 1)", 400, "Failed to create replicaSR from input JSON."},
       {R"("layerQueries": {"0": {"where": "secret LIKE 'h%'"}})", 400, badTables + "Field 'secret' does not exist."},
