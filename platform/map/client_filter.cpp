@@ -16,12 +16,15 @@ bool FindFieldName(const Fields& published, String* name) {
   return position >= 0;
 }
 
-// False when it names a field that is not published, or finds none that has an index.
+// False when it names a field that is not published or has no index, or finds none that has one.
 bool FindSearchedFields(const TableInfo& table, const Fields& published, TextSearch* search) {
   // The index may hold fields that the map hides, so "all indexed fields" is spelt out.
   const bool wantsIndexed = search->fields.empty() || std::erase(search->fields, "*") > 0;
+  const auto isIndexed = [&](std::string_view name) {
+    return std::ranges::any_of(table.fullText, [&](int field) { return table.fields[field].name == name; });
+  };
   for (String& name : search->fields) {
-    if (!FindFieldName(published, &name)) return false;
+    if (!FindFieldName(published, &name) || !isIndexed(name)) return false;
   }
   for (const int indexed : wantsIndexed ? table.fullText : std::vector<int>()) {
     const String& name = table.fields[indexed].name;
@@ -34,7 +37,8 @@ bool FindSearchedFields(const TableInfo& table, const Fields& published, TextSea
 void ReadTextSearch(const ClientScope& scope, TextSearch* search) {
   search->condition = ReadClientCondition(search->condition, scope.published, scope.user);
   search->condition.SetDates(scope.dates);
-  if (search->condition.IsEmpty() && !FindSearchedFields(*scope.table->Info(), scope.published, search))
+  const TableInfoPtr info = scope.table->Info();
+  if (info->fullText.empty() || (search->condition.IsEmpty() && !FindSearchedFields(*info, scope.published, search)))
     Fail(RefuseParameter(E_PARAMETER_VALUE, "fullText"));
 }
 

@@ -121,6 +121,10 @@ void ReadLayerEntry(EntryReader& entry, const EntryPlace& place, std::vector<Lay
   layer.database = ReadDatabase(entry, place.folder, place.database);
   const bool hasData = entry.Read("source", &layer.source) && !layer.source.empty();
   if (hasData && layer.database.empty()) entry.Reject("database", "is missing, here and in the map");
+  for (const char* key : {"definition", "fields"}) {
+    if (!hasData && entry.Value(key).Type() != VT_EMPTY)
+      entry.Reject(key, "stands on a group, which has no rows: give it to each of its layers");
+  }
   if (layer.info.name.empty()) layer.info.name = layer.source;
   layer.info.type = ReadType(entry, place.isTable ? c_TableTypeName : hasData ? c_FeatureLayer : c_GroupLayer);
   layer.info.parentId = place.parentId;

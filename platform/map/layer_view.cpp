@@ -2,6 +2,7 @@
 
 #include "geodatabase/history.h"
 #include "geodatabase/time_transformer.h"
+#include "geometry/unreadable_reference.h"
 #include "map/client_filter.h"
 #include "map/describe.h"
 #include "map/row_access.h"
@@ -61,6 +62,8 @@ LayerView OpenLayerView(IMapServer* server, int32_t layerId, std::string_view ve
   view.outputRules = &server->GetOutputRules();
   const TableInfoPtr info = view.table->Info();
   view.dates = DateZone::Of(view.zone, UtcFields(info->tracking));
+  view.givenReference = view.table->GetSpatialReference();
+  if (ReasonUnreadable(view.givenReference).empty()) view.givenReference = server->GetMap()->GetSpatialReference();
   view.published = GetPublishedFields(view.layer, *info);
   const String reach = GetMentionAccess(view.layer->Ownership(), view.table, CurrentCaller(), Access::Query);
   view.restriction = And(reach, GetRowAccess(view.layer, CurrentCaller(), Access::Query).Where());
@@ -78,9 +81,9 @@ QueryFilter ChooseRows(const LayerView& view, const RowCriteria& criteria) {
   filter.time = criteria.time;
   if (criteria.fullText) filter.text = *criteria.fullText;
   filter = ReadClientFilter(ScopeOf(view), {}, std::move(filter));
-  if (criteria.distance == 0 || !filter.geometry) return filter;
-  if (!filter.geometry->reference) filter.geometry->reference = view.table->GetSpatialReference();
-  ThrowIfFailed(BufferFilter(&filter, criteria.distance, criteria.units));
+  if (!filter.geometry) return filter;
+  if (!IsUsable(filter.geometry->reference)) filter.geometry->reference = view.givenReference;
+  if (criteria.distance != 0) ThrowIfFailed(BufferFilter(&filter, criteria.distance, criteria.units));
   return filter;
 }
 

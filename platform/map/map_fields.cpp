@@ -11,6 +11,14 @@ const MapField* FindIn(std::span<const MapField> fields, std::string_view name) 
   return found == fields.end() ? nullptr : &*found;
 }
 
+// But for the ids and the shape, which a list of fields rarely has.
+bool NamesAll(std::span<const MapField> named, const Fields& ofTable) {
+  constexpr FieldType kOthers[] = {FieldType::OID, FieldType::GlobalID, FieldType::Geometry};
+  return std::ranges::all_of(ofTable, [&](const Field& field) {
+    return std::ranges::count(kOthers, field.type) > 0 || FindIn(named, field.name);
+  });
+}
+
 }  // namespace
 
 MapFields::MapFields(const Fields& ofTable, std::span<const MapField> differing) {
@@ -24,8 +32,13 @@ MapFields::MapFields(const Fields& ofTable, std::span<const MapField> differing)
     field.editable = field.editable && stored.editable;
     (field.visible ? m_visible : m_hidden).push_back(std::move(field));
   };
-  for (const MapField& field : differing) place(ofTable.Find(field.name), field);
-  for (int position = 0; position < ofTable.Count(); ++position) place(position, {});
+  if (NamesAll(differing, ofTable)) {
+    for (const MapField& field : differing) place(ofTable.Find(field.name), field);
+  }
+  for (int position = 0; position < ofTable.Count(); ++position) {
+    const MapField* field = FindIn(differing, ofTable[position].name);
+    place(position, field ? *field : MapField());
+  }
 }
 
 int32_t MapFields::Find(std::string_view name) const {

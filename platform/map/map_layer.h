@@ -20,11 +20,11 @@ namespace kelvo {
 
 class IMap;
 
-// The fields that a map shows of a table, in the map's order.
+// The fields that a map shows of a table.
 class MapFields {
  public:
   MapFields() = default;
-  // Those named in `differing` come first, the table's others after them.
+  // In the order of the table, so that an alias for one moves none; in that of `differing` where it names them all.
   MapFields(const Fields& ofTable, std::span<const MapField> differing);
 
   size_t size() const { return m_visible.size(); }

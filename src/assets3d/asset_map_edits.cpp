@@ -59,7 +59,10 @@ String FindSupplied3DAssetGlobalId(const Group& group) {
 class AssetMapEditor {
  public:
   AssetMapEditor(const GraphicFeatureLayer& layer, const EditOptions& options, bool mayReplace, ConvertedModels& models)
-      : m_layer(layer), m_options(options), m_mayReplace(mayReplace), m_models(models) {}
+      : m_layer(layer),
+        m_options(options),
+        m_mayReplace(mayReplace && layer.settings.allowGeometryUpdates),
+        m_models(models) {}
 
   EditOutcome Apply(IJSONArray* edits) {
     m_features = GetTableInVersionAndMoment(m_layer, kApplyAssetMapsEdits, m_options.gdbVersion, -1);

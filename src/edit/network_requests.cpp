@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
+#include "base/request_errors.h"
 #include "edit/json_documents.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
@@ -59,10 +61,10 @@ std::optional<AssociationEnd> EndIn(IJSONObject* json, const String& side) {
 void ReadEdit(IJSONObject* json, Association& association) {
   const std::optional<String> id = Member<String>(json, c_globalId), type = Member<String>(json, "associationType");
   const auto from = EndIn(json, "from"), to = EndIn(json, "to");
-  if (id && !GuidOf(*id)) Fail(E_NO_SUCH_ROW, Message(Msg::InvalidGuid, *id));
+  if (id && !GuidOf(*id)) Fail(RefuseRequest(E_NO_SUCH_ROW, Message(Msg::InvalidGuid, *id)));
   association.id = GuidOf(id.value_or("")).value_or(kNullGuid);
   if (!type || !from || !to) {
-    if (association.id == kNullGuid) Fail(E_ASSOCIATION_NOT_NAMED);
+    if (association.id == kNullGuid) Fail(RefuseRequest(E_ASSOCIATION_NOT_NAMED, ErrorText(E_ASSOCIATION_NOT_NAMED)));
     return;
   }
   association.from = *from;
@@ -122,7 +124,7 @@ void ReadNetworkEdits(IJSONObject* entry, TableChanges& changes) {
   ReadList(entry, "divideGroupedObjects", changes.divides);
   ReadList(entry, "combineGroupedObjects", changes.combines);
   if (IsFilled(entry, kDeleteAssociations) && layer.membership.role != ClassRole::Associations) {
-    Fail(E_FAIL, Message(Msg::OperationNotSupported, layer.name, kDeleteAssociations));
+    Fail(E_INVALIDARG, Message(Msg::OperationNotSupported, layer.name, kDeleteAssociations));
   }
   ReadList(entry, kDeleteAssociations, changes.associationDeletes);
 }

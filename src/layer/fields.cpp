@@ -83,7 +83,11 @@ void InitializeFields(GraphicFeatureLayer& layer) {
   const Fields published = GetPublishedFields(layer.source.mapLayer, *info);
   const MapFields* ofMap = layer.source.mapLayer->GetFields();
   NameSpecialFields(*info, layer.fields, layer.geometry);
-  if (info->shape >= 0 && !layer.IsTable()) DescribeShape(*info, layer.geometry);
+  if (info->shape >= 0 && !layer.IsTable()) {
+    DescribeShape(*info, layer.geometry);
+    const MapField* shape = ofMap->FindAny(info->fields[info->shape].name);
+    if (shape && !shape->editable) layer.settings.allowGeometryUpdates = false;
+  }
 
   PropertyInfos& infos = layer.fields.propertyInfos;
   for (const Field& field : info->fields) {

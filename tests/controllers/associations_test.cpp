@@ -111,9 +111,9 @@ TEST_F(Associations, AreDeletedByIdOrByEndsAndAllOrNone) {
   for (const String& unknown :
        {Format(R"({"globalId": "%s"})", Id(9)), Replace(reversed, "connectivity", "attachment"),
         Replace(reversed, "{\"ass", R"({"globalId": "none", "ass)"), String(R"({"fromSourceId": 1})")}) {
-    EXPECT_NE(remove(unknown).Error(), "absent") << unknown;
+    EXPECT_EQ(remove(unknown).status, 400) << unknown;
   }
-  EXPECT_NE(remove(bySecondId, kValves).Error(), "absent");
+  EXPECT_EQ(remove(bySecondId, kValves).status, 400);
   const auto byGlobalIds = [&](const String& ids) {
     return Edit(kAssociations, Format(R"("deletes": [%s])", ids), R"(, "useGlobalIds": true)");
   };

@@ -31,6 +31,9 @@ TEST(MapDefinition, RefusesMistakesWithTheirPath) {
       {R"("layers":[{"id":3,"source":"a"}],"tables":[{"id":3,"source":"b"}])", "tables[0].id"},
       {R"("layers":[{"id":500000,"source":"a"}])", "layers[0].id"},
       {R"("layers":[{"id":0,"name":"Nothing"}])", "layers[0].source"},
+      {R"("layers":[{"id":0,"definition":"a=1","layers":[{"id":1,"source":"a"}]}])", "layers[0].definition stands on"},
+      {R"("layers":[{"id":0,"fields":[{"name":"a","visible":false}],"layers":[{"id":1,"source":"a"}]}])",
+       "layers[0].fields stands on"},
       {R"("layers":[{"id":0,"source":"a","renderer":{"symbol":{"color":"red"}}}])", "renderer.symbol.color"},
       {R"("timeZone":"Moon/Tycho")", "timeZone"},
       {R"("extent":[3,3,1,1])", "extent"},
@@ -71,6 +74,22 @@ TEST(MapDefinition, IsMadeFromAGeoPackageAndFindsItWhereverItIsSaved) {
   EXPECT_EQ(map.layers[1].renderer.classes.at(0).label, "Farm");
   EXPECT_EQ(map.layers.at(0).database, town.Path());
   EXPECT_EQ(Guarded([&] { MapDefinition::Load((town.Folder() / "missing").native()); }), E_INVALIDARG);
+}
+
+TEST(MapLayer, FieldsKeepTheOrderOfTheirTableUnlessAllAreNamed) {
+  TestGeodatabase town;
+  town.Create(Class("wells").Points().Text("name").Integer("depth"));
+  const auto orderOf = [&](std::string_view fields) {
+    const auto server = Make<IMapServer>();
+    server->Load(Parsed(Format(R"("layers":[{"id":4,"source":"wells","fields":[%s]}])", fields), town.Folder()));
+    std::vector<String> names;
+    for (const MapField& field : *server->GetLayer(4)->GetFields()) {
+      if (field.name == "name" || field.name == "depth") names.push_back(field.name);
+    }
+    return Join(names, ",");
+  };
+  EXPECT_EQ(orderOf(R"({"name":"depth","alias":"Depth"})"), "name,depth");
+  EXPECT_EQ(orderOf(R"({"name":"depth"},{"name":"name"})"), "depth,name");
 }
 
 TEST(MapLayer, OnlyACopyChangesAndItSurvivesAStream) {

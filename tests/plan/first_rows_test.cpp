@@ -114,6 +114,15 @@ TEST(FirstRows, AreToldFromNewRowsAndFromWhatTheTablesOwnTriggersMakeOfThem) {
   EXPECT_THAT(Rows(TableAt(data.Open("odd"), "", before), "name, stamp"), ElementsAre("one|0", "three|0", "four|0"));
 }
 
+TEST(FirstRows, GetASpatialIndexWhereTheyHaveNone) {
+  const auto data = TestGeodatabase::Foreign(ForeignFeatures("sites", "POINT", "name TEXT") +
+                                             "INSERT INTO sites(fid, geom) VALUES (1, " + ShapeLiteral(Point(1, 2)) +
+                                             "), (2, NULL), (3, " + ShapeLiteral(Point(7, 2)) + ");");
+  Prepare(data, kBranches);
+  Insert(data.Open("sites"), {{"geom", Point(8, 2)}});
+  EXPECT_THAT(data.Sql("SELECT group_concat(id) FROM rtree_sites_geom WHERE minx > 5"), ElementsAre("3,4"));
+}
+
 String ThreeRows(std::string_view columns) {
   return ForeignTable("odd", String(columns)) + "INSERT INTO odd VALUES (1, 'one', 0), (2, 'two', 0), (3, 'three', 0);";
 }

@@ -114,5 +114,45 @@ TEST(EveryParameter, OfAQueryChangesItsAnswer) {
   for (const ParameterName& row : kQueryParameters.names) EXPECT_TRUE(covered.contains(row.name)) << row.name;
 }
 
+// A map in degrees over data in metres, and a layer without an index.
+TEST(EveryParameter, ChoosesTheSameRowsForStatistics) {
+  TestGeodatabase town;
+  for (const char* name : {"trees", "plain"}) {
+    Class trees = Class(name).Shapes(GeometryType::Point, kTestReference).Text("name");
+    if (name == std::string_view("trees")) trees.FullText();
+    trees.Integer("height").Date("seen");
+    const auto table = town.Create(trees);
+    for (int i = 0; i < 6; ++i) {
+      Insert(table, {{"name", i % 2 ? "old oak" : "elm"},
+                     {"height", i},
+                     {"seen", Variant::FromDate(25569 + i)},
+                     {"shape", Shaped(Format(R"({"type": "Point", "coordinates": [%d, 5000]})", 111320 * i))}});
+    }
+  }
+  TestService service(town, {.map = R"({"spatialReference": 4326, "layers": [
+      {"id": 0, "source": "trees", "time": {"start": "seen"}}, {"id": 1, "source": "plain"}]})"});
+  constexpr const char* kCriteria[] = {
+      R"("objectIds": [1, 2])",
+      R"("where": "height > 2")",
+      R"("time": [0, 100000000])",
+      R"("fullText": [{"searchTerms": "oak"}])",
+      R"("fullText": [{"searchTerms": "oak", "onFields": ["name"]}])",
+      R"("geometry": "0.5,-1,2.5,1")",
+      R"("geometry": "55660,-1,278300,9999", "inSR": 3857)",
+      R"("geometry": "1.1,0,1.2,0.1", "distance": 20, "units": "kelvoKilometers")",
+      R"("geometry": "1.1,0,1.2,0.1", "spatialRel": "kelvoSpatialRelContains")",
+      R"("where": "height > 2", "sqlFormat": "native")",
+  };
+  for (const char* layer : {"layers/0", "layers/1"}) {
+    for (const char* criterion : kCriteria) {
+      const Answer count = service.Ask(layer, "query", Format(R"({%s, "returnCountOnly": true})", criterion));
+      const Answer statistics = service.Ask(layer, "query", Format("{%s, %s}", criterion, kCount));
+      EXPECT_EQ(statistics.status, count.status) << layer << criterion << statistics.body << count.body;
+      if (count.status != 200) continue;
+      EXPECT_EQ(statistics.At("features/0/attributes/n"), count.At("count")) << layer << criterion;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace kelvo::test

@@ -112,15 +112,15 @@ void CreateTree(SqliteConnection& connection, const String& name) {
   connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)");
 }
 
-void CreateSpatialIndex(SqliteConnection& connection, const TableInfo& plan) {
-  const String& column = plan.fields[plan.shape].name;
-  const String name = SpatialIndexName(plan.name, column);
+void CreateSpatialIndex(SqliteConnection& connection, const String& table, const TableInfo& info) {
+  const String& column = info.fields[info.shape].name;
+  const String name = SpatialIndexName(table, column);
   CreateTree(connection, name);
-  CreateSpatialTriggers(connection, plan.name, name, column, plan.fields[plan.objectId].name);
+  CreateSpatialTriggers(connection, table, name, column, info.fields[info.objectId].name);
   connection.Execute(
       "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
-      plan.name, column);
+      table, column);
 }
 
 void ListInGeoPackage(SqliteConnection& connection, const TableInfo& plan, ISpatialReference* reference) {
@@ -236,7 +236,7 @@ void CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpati
   connection.Execute(Format("CREATE TABLE %s (%s)", QuoteName(plan.name), Join(columns, ", ")));
   ListInGeoPackage(connection, plan, reference);
   CreateGlobalIdTriggers(connection, plan, plan.name);
-  if (plan.shape >= 0 && options.hasSpatialIndex) CreateSpatialIndex(connection, plan);
+  if (plan.shape >= 0 && options.hasSpatialIndex) CreateSpatialIndex(connection, plan.name, plan);
   for (const Index& index : plan.indexes) {
     if (!IsConstraint(index)) CreateIndex(connection, plan.name, plan.fields, index);
   }
@@ -270,6 +270,10 @@ void AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present
   for (const Index& index : plan.indexes) {
     if (HasIndex(before, NamesOf(plan.fields, index.fields), index.unique)) continue;
     CreateIndex(connection, present.tableName, plan.fields, index);
+  }
+  if (before.shape >= 0 && before.objectId >= 0 && !present.isView && TreeOf(connection, present).empty()) {
+    CreateSpatialIndex(connection, present.tableName, before);
+    FillSpatialIndex(connection, present);
   }
   const bool isKept = before.fullText.empty() || !present.fullTextIndex.empty();
   if (isKept && NamesOf(before.fields, before.fullText) == NamesOf(plan.fields, plan.fullText)) return;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/sqlite.h"
 #include "edit/append/append_engine.h"
 #include "edit/edit_answers.h"
 #include "edit/edit_parameters.h"
@@ -203,7 +204,10 @@ void AppendOperation::FetchSource(bool forService) {
   });
   m_source = m_item.localPath;
   if (EndsWithNoCase(m_item.localPath, m_kind->extension)) return;
-  if (m_kind->format != AppendUploadFormat::FileGdb) {
+  const bool isGeodatabase = m_kind->format == AppendUploadFormat::FileGdb;
+  // Replicas and extracts are called *.geodatabase.
+  if (isGeodatabase && IsSqliteFile(m_item.localPath)) return;
+  if (!isGeodatabase) {
     Fail(m_reporter.RefuseWithStatus(400, Msg::WrongFileExtension, m_kind->extension));
   }
   Step(Msg::InputFileNotLoaded, [&] { UnpackGeodatabase(); });
