@@ -48,6 +48,11 @@ TEST_F(PrivateWells, StayOutOfExtractsAndExports) {
   ExpectOnlyAnns(Gdal({"ogrinfo", "-al", "-q", "/vsizip/" + Export("shapefile").string()}), "two", "shapefile");
 }
 
+TEST_F(PrivateWells, StayPrivateWhenAnotherProgramDropsTheColumnOfTheirCreators) {
+  EditWithGdal(data, "ALTER TABLE wells DROP COLUMN creator");
+  EXPECT_THAT(Values(0, "name"), AllOf(HasSubstr("one"), Not(HasSubstr("SECRET"))));
+}
+
 TEST_F(PrivateWells, StayOutOfReplicasTheirDownloadsAndChanges) {
   const Parameters generations = Generations();
   FieldCopy copy = TakeReplica();
