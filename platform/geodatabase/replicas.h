@@ -49,6 +49,7 @@ struct ReplicaDataset {
   String where;
   // Empty: all. Object id, global id and shape always come along.
   std::vector<String> fields;
+  ComPtr<IGeometry> area;                         // in place of the description's
   GeometryType geometryType = GeometryType::Any;  // of a layer over a class that takes any
   DateZonePtr dates;                              // how the dates are stored; not kept in the registry
   RowChoice rows = RowChoice::Filtered;

@@ -17,8 +17,12 @@ struct PastState {
   ComPtr<IRow> row;
 };
 
-// In the table's version: all states of the rows that met the filter at any time, by object id and then in their order.
-// A row that is as it was when the history began has none. E_HISTORY_MISSING for a class without history.
-std::vector<PastState> ReadRowHistories(ITable* table, const QueryFilter& filter);
+// Both see the table's version, and no row that is as it was when the history began. E_HISTORY_MISSING for a class
+// without history.
+
+// Those that met the filter at any time.
+IdSet GetRowsThatMet(ITable* table, const QueryFilter& filter);
+// All states of these rows, by object id and then in their order.
+std::vector<PastState> ReadRowHistories(ITable* table, const IdSet& rows);
 
 }  // namespace kelvo

@@ -19,8 +19,8 @@ namespace orvane::parcelfabric {
 namespace {
 
 // Faults of the request whose codes do not say so.
-constexpr HRESULT kRequestFaults[] = {E_NOT_FOUND, E_NO_SUCH_FIELD,     E_FIELD_VALUE,      E_FIELD_READ_ONLY,
-                                      E_NOTIMPL,   DISP_E_TYPEMISMATCH, E_TOPOLOGY_DISABLED};
+constexpr HRESULT kRequestFaults[] = {E_NOT_FOUND,        E_NO_SUCH_FIELD, E_FIELD_VALUE,       E_FIELD_READ_ONLY,
+                                      E_INVALID_GEOMETRY, E_NOTIMPL,       DISP_E_TYPEMISMATCH, E_TOPOLOGY_DISABLED};
 
 const ParcelOperation& OperationOf(const Call& call) {
   return *std::ranges::find(ParcelOperations(), std::string_view(call.route.operation), &ParcelOperation::operation);

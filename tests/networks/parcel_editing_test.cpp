@@ -401,6 +401,15 @@ TEST(ParcelEditing, LandThatCopiedParcelsEncloseIsNoParcelOfTheirNewType) {
     edit(Build, nullptr, land.record);
     EXPECT_THAT(land.Current("lots", "CalculatedArea"), ElementsAre("800"));
   }
+  // Nor once an adjustment has moved both, or the lots that they were copied from are gone.
+  const ParcelReference corner = land.At("land_points", 10, 10);
+  land.Add("land_adjustment_vectors", Line({{10, 10}, {10.3, 10}}), {{"PointId", GuidText(corner.id)}});
+  edit(ApplyLeastSquares, 0.02, true);
+  edit(Build, nullptr, land.record);
+  EXPECT_THAT(land.Find("lots"), SizeIs(1));
+  edit(DeleteParcels, land.Find("tax"));
+  edit(Build, nullptr, land.record);
+  EXPECT_THAT(land.Find("lots"), SizeIs(1));
 }
 
 TEST(ParcelEditing, LinesCopiedForOneParcelServeItsNeighbourToo) {
@@ -502,6 +511,25 @@ TEST(ParcelEditing, HistoryTakesLinesAndPointsAlongAndBringsThemBack) {
   land.Edit(AssignFeaturesToRecord, {land.west}, other, true);
   land.Edit(UpdateParcelHistory, {land.west}, false, kNullGuid);
   EXPECT_THAT(land.Current("tax_lines", "Distance"), ::testing::Contains("10.01"));
+}
+
+TEST(ParcelEditing, WhatComesBackUsesThePointsOfItsNewNeighbours) {
+  Neighbours land;
+  land.Edit(UpdateParcelHistory, {land.west, land.east}, true, land.record);
+  land.Survey("tax", Corners(-10, 0, 0, 10));
+  land.Edit(UpdateParcelHistory, {land.west}, false, kNullGuid);
+  EXPECT_EQ(land.Counts(), "2 7 6");
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
+TEST(ParcelEditing, FeaturesOfARecordThatIsGoneCanBeHandedToAnother) {
+  Neighbours land;
+  const Guid gone = land.NewRecord(), unknown = NewGuid();
+  land.Edit(AssignFeaturesToRecord, {land.west}, gone, false);
+  Delete(land.Open("land_records"), 2);
+  EXPECT_EQ(land.Attempt(ReassignFeaturesToRecord, unknown, land.record, true), E_NOT_FOUND);
+  land.Edit(ReassignFeaturesToRecord, gone, land.record, true);
+  EXPECT_THAT(land.Current("tax", "CreatedByRecord"), ElementsAre(GuidText(land.record), "null"));
 }
 
 TEST(ParcelEditing, DeletingLeavesWhatAnotherParcelOrAConnectionUses) {

@@ -19,27 +19,22 @@ String Naming(const ParcelReference& feature) { return Format("global_id = '%s'"
 
 }  // namespace
 
-Cadastre::Cadastre(const Ground& ground)
-    : PlannedGeodatabase(Format(kPlan, ground.code, ground.slope != 0 ? "true" : "false")),
-      ground(ground),
-      unit(Get()) {
+CadastreView::CadastreView(const Ground& ground, const ComPtr<IWorkspace>& version) : ground(ground), version(version) {
   const ComPtr<IControllerDataset> controller = FindController(Open("tax"), DatasetType::ParcelFabric);
   fabric = query<IParcelFabric>(controller);
-  unit.Start();
-  record = NewRecord();
 }
 
-Guid Cadastre::NewRecord() {
+Guid CadastreView::NewRecord() const {
   const auto records = Open("land_records");
   return GuidOf(ValueOf(records, Insert(records, {}), "global_id").Text()).value();
 }
 
-ParcelReference Cadastre::Add(std::string_view table, const Variant& shape, Values values) {
+ParcelReference CadastreView::Add(std::string_view table, const Variant& shape, Values values) const {
   values.emplace_back("shape", AsValue(ground.Place(test::ShapeOf(shape))));
   return Find(table, Format("object_id = %d", Insert(Open(table), values))).front();
 }
 
-ParcelReference Cadastre::Survey(std::string_view type, const Vertices& corners, const Values& values) {
+ParcelReference CadastreView::Survey(std::string_view type, const Vertices& corners, const Values& values) const {
   const String lines = Format("%s_lines", type);
   Linework present(Reference(ground.code)->Tolerance().xy);
   for (const Shape& line : ShapesIn(Open(lines), "RetiredByRecord IS NULL")) present.Add(line);
@@ -53,13 +48,13 @@ ParcelReference Cadastre::Survey(std::string_view type, const Vertices& corners,
   return parcel;
 }
 
-Parcels Cadastre::Find(std::string_view table, std::string_view where) const {
+Parcels CadastreView::Find(std::string_view table, std::string_view where) const {
   Parcels found;
   for (const String& id : Rows(Open(table), "global_id", where)) found.push_back({GuidOf(id).value(), String(table)});
   return found;
 }
 
-ParcelReference Cadastre::At(std::string_view table, double x, double y) const {
+ParcelReference CadastreView::At(std::string_view table, double x, double y) const {
   const Shape place = ground.Place(test::ShapeOf(Point(x, y)));
   for (const ParcelReference& feature : Find(table)) {
     if (Distance(ShapeOf(feature), place) < 0.01 * ground.unitsOfMetre) return feature;
@@ -67,26 +62,34 @@ ParcelReference Cadastre::At(std::string_view table, double x, double y) const {
   throw std::runtime_error(Format("%s has nothing at %g %g", table, x, y));
 }
 
-Shape Cadastre::ShapeOf(const ParcelReference& feature) const {
+Shape CadastreView::ShapeOf(const ParcelReference& feature) const {
   return ShapesIn(Open(feature.layer), Naming(feature)).at(0);
 }
 
-void Cadastre::Set(const ParcelReference& feature, const Values& values) {
+void CadastreView::Set(const ParcelReference& feature, const Values& values) const {
   const auto table = Open(feature.layer);
   Update(table, std::stoll(Rows(table, "object_id", Naming(feature)).at(0)), values);
 }
 
-std::vector<String> Cadastre::Current(std::string_view table, std::string_view fields) const {
+std::vector<String> CadastreView::Current(std::string_view table, std::string_view fields) const {
   return Rows(Open(table), fields, "RetiredByRecord IS NULL");
 }
 
-std::vector<String> Cadastre::Everything() const {
+std::vector<String> CadastreView::Everything() const {
   std::vector<String> rows;
   for (const char* table : {"tax", "tax_lines", "lots", "lots_lines", "land_points"}) {
     std::ranges::copy(Rows(Open(table), "global_id, shape, CreatedByRecord, RetiredByRecord"),
                       std::back_inserter(rows));
   }
   return rows;
+}
+
+Cadastre::Cadastre(const Ground& ground)
+    : PlannedGeodatabase(Format(kPlan, ground.code, ground.slope != 0 ? "true" : "false")),
+      CadastreView(ground, Get()),
+      unit(Get()) {
+  unit.Start();
+  record = NewRecord();
 }
 
 }  // namespace kelvo::test

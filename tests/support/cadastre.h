@@ -10,10 +10,12 @@ namespace kelvo::test {
 
 inline constexpr int32_t kSquareMetres = 109404, kSquareFeet = 9002;
 
-// A fabric with the types "tax" and "lots", in an open unit of work. Shapes are given in metres on its ground.
-class Cadastre : public PlannedGeodatabase {
+// The fabric of a Cadastre as one version has it, in an open unit of work. Shapes are given in metres on its ground.
+class CadastreView {
  public:
-  explicit Cadastre(const Ground& ground = {"Plain", kTestReference, {0, 0}, 1});
+  CadastreView(const Ground& ground, const ComPtr<IWorkspace>& version);
+
+  ComPtr<ITable> Open(std::string_view table) const { return version->OpenTable(table); }
 
   // One operation on the fabric.
   template <class Result, class... Parameters>
@@ -37,15 +39,15 @@ class Cadastre : public PlannedGeodatabase {
     }
   }
 
-  Guid NewRecord();
-  ParcelReference Add(std::string_view table, const Variant& shape, Values values = {});
+  Guid NewRecord() const;
+  ParcelReference Add(std::string_view table, const Variant& shape, Values values = {}) const;
   // A line for each side, for which there is none yet, and the parcel that Build makes of them.
-  ParcelReference Survey(std::string_view type, const Vertices& corners, const Values& values = {});
+  ParcelReference Survey(std::string_view type, const Vertices& corners, const Values& values = {}) const;
   Parcels Find(std::string_view table, std::string_view where = "RetiredByRecord IS NULL") const;
   // The current polygon or point there.
   ParcelReference At(std::string_view table, double x, double y) const;
   Shape ShapeOf(const ParcelReference& feature) const;
-  void Set(const ParcelReference& feature, const Values& values);
+  void Set(const ParcelReference& feature, const Values& values) const;
   // As Rows, of the current ones.
   std::vector<String> Current(std::string_view table, std::string_view fields) const;
   // Every row of the fabric.
@@ -53,9 +55,19 @@ class Cadastre : public PlannedGeodatabase {
   std::vector<String> Errors() const { return Validated(TopologyOf(Open("tax"))); }
 
   const Ground ground;
-  EditGuard unit;
+  ComPtr<IWorkspace> version;
   ComPtr<IParcelFabric> fabric;
   Guid record;
+};
+
+// A fabric with the types "tax" and "lots".
+class Cadastre : public PlannedGeodatabase, public CadastreView {
+ public:
+  explicit Cadastre(const Ground& ground = {"Plain", kTestReference, {0, 0}, 1});
+
+  using CadastreView::Open;
+
+  EditGuard unit;
 };
 
 inline Vertices Corners(double xMin, double yMin, double xMax, double yMax) {

@@ -34,9 +34,11 @@ class VersionImages {
     const TableInfoPtr info = m_table.Info();
     filter.subFields = QuoteName(info->fields[info->objectId].name);
     IdSet rows;
+    SqliteStatement row(Connection(), m_history->Sql("SELECT fid FROM $H WHERE h_id = ?"));
     const ComPtr<ICursor> images = Search(m_condition, std::move(filter), true);
     ForEachRow(*images, [&](const Cell*, int64_t image) {
-      rows.Add(QueryNumber(Connection(), m_history->Sql("SELECT fid FROM $H WHERE h_id = ?"), image));
+      row.Bind(image);
+      if (row.Next()) rows.Add(row.Integer(0));
     });
     return rows;
   }
@@ -58,10 +60,10 @@ class VersionImages {
   void AddStatesOf(std::span<const int64_t> rows, std::vector<PastState>* states) const {
     String list;
     for (const int64_t id : rows) list.append(list.empty() ? "" : ",").append(std::to_string(id));
+    SqliteStatement facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"));
     const ComPtr<ICursor> images = Search(m_condition + " AND r.fid IN (" + list + ")", {}, false);
     while (ComPtr<IRow> row = images->NextRow()) {
-      SqliteStatement facts(Connection(), m_history->Sql("SELECT fid, h_from, h_deleted FROM $H WHERE h_id = ?"),
-                            row->Id());
+      facts.Bind(row->Id());
       if (!facts.Next()) continue;
       states->push_back({facts.Integer(0), facts.Integer(1), facts.Integer(2) != 0, std::move(row)});
     }
@@ -91,9 +93,12 @@ class VersionImages {
 }  // namespace
 }  // namespace history
 
-std::vector<PastState> ReadRowHistories(ITable* table, const QueryFilter& filter) {
-  const history::VersionImages images(*table);
-  return images.StatesOf(images.RowsMeeting(filter));
+IdSet GetRowsThatMet(ITable* table, const QueryFilter& filter) {
+  return history::VersionImages(*table).RowsMeeting(filter);
+}
+
+std::vector<PastState> ReadRowHistories(ITable* table, const IdSet& rows) {
+  return history::VersionImages(*table).StatesOf(rows);
 }
 
 }  // namespace kelvo

@@ -21,6 +21,7 @@ void ListMembers(auto& member, ReplicaDataset& dataset) {
   member("datasetName", dataset.datasetName);
   member("where", dataset.where);
   member("fields", dataset.fields);
+  member("area", dataset.area);
   member("geometryType", dataset.geometryType);
   member("rows", dataset.rows);
   member("useGeometry", dataset.useGeometry);

@@ -86,6 +86,7 @@ void TakeChoiceOfRows(const ReplicaDescription& from, ReplicaDescription* to) {
       if (!EqualNoCase(given.datasetName, dataset.datasetName)) continue;
       dataset.rows = given.rows;
       dataset.useGeometry = given.useGeometry;
+      dataset.area = nullptr;
       dataset.includeRelated = given.includeRelated;
     }
   }

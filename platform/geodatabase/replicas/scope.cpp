@@ -83,8 +83,9 @@ class Planner {
 
   QueryFilter FilterOf(const ReplicaDataset& dataset, const TableInfo& info) const {
     QueryFilter filter{.where = dataset.where, .geometryType = dataset.geometryType};
-    if (dataset.rows == RowChoice::Filtered && dataset.useGeometry && info.shape >= 0 && m_description.area) {
-      filter.geometry = m_description.area->Get();
+    const ComPtr<IGeometry>& area = dataset.area ? dataset.area : m_description.area;
+    if (dataset.rows == RowChoice::Filtered && dataset.useGeometry && info.shape >= 0 && area) {
+      filter.geometry = area->Get();
       ComPtr<ISpatialReference>& reference = filter.geometry->reference;
       reference = reference ? WithTransformationsOf(m_description.reference, reference) : m_description.reference;
     }

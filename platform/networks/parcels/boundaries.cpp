@@ -237,18 +237,23 @@ Features PointsAt(const Ledger& ledger, std::span<const Vertex> places, Choice c
   return points;
 }
 
+std::vector<size_t> Corners::At(const Vertex& place) const {
+  std::vector<size_t> found = m_places.Near(place);
+  // A height that is not set differs from none.
+  std::erase_if(found, [&](size_t i) {
+    return std::abs(m_places.Places()[i].z - place.z) > m_ledger.Reference()->Tolerance().z;
+  });
+  return found;
+}
+
 void EnsurePoints(const Ledger& ledger, std::span<const Vertex> places, const Guid& record) {
   const FabricClass& points = ledger.Class(ClassRole::ParcelPoints);
   const TableInfoPtr info = points.table->Info();
-  PlaceIndex present(ledger.Tolerance());
+  Corners present(ledger);
   for (const Feature& point : ledger.Around(&points, BoxesOf(places), IsCurrent)) present.Add(point.shape.VertexAt(0));
   for (Vertex place : places) {
     if (!info->fields[info->shape].hasZ) place.z = kNoOrdinate;
-    // A height that is not set differs from none.
-    const auto isAsHigh = [&](size_t i) {
-      return !(std::abs(present.Places()[i].z - place.z) > ledger.Reference()->Tolerance().z);
-    };
-    if (std::ranges::any_of(present.Near(place), isAsHigh)) continue;
+    if (present.Has(place)) continue;
     Draft(points, PointShape(place, ledger.Reference()), record).Store();
     present.Add(place);
   }

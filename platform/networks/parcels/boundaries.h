@@ -46,6 +46,21 @@ std::vector<Vertex> EndsOf(const Features& lines);
 // The points at these places.
 Features PointsAt(const Ledger& ledger, std::span<const Vertex> places, Choice choice);
 
+// The places of points. One that lies within the XY tolerance of another, and as high, is the same corner.
+class Corners {
+ public:
+  explicit Corners(const Ledger& ledger) : m_ledger(ledger), m_places(ledger.Tolerance()) {}
+
+  // By the order of their adding.
+  std::vector<size_t> At(const Vertex& place) const;
+  bool Has(const Vertex& place) const { return !At(place).empty(); }
+  void Add(const Vertex& place) { m_places.Add(place); }
+
+ private:
+  const Ledger& m_ledger;
+  PlaceIndex m_places;
+};
+
 // A point wherever no current one lies within the tolerances.
 void EnsurePoints(const Ledger& ledger, std::span<const Vertex> places, const Guid& record);
 

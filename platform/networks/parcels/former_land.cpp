@@ -1,9 +1,12 @@
 #include "networks/parcels/former_land.h"
 
 #include <algorithm>
+#include <ranges>
+#include <span>
 
 #include "base/deadline.h"
 #include "geodatabase/row_histories.h"
+#include "geodatabase/unsent_rows.h"
 #include "geometry/areas.h"
 #include "geometry/measure.h"
 
@@ -16,24 +19,23 @@ struct State {
   Moment from;
   // A parcel, or a line that was not retired.
   bool isCurrent;
-  ComPtr<IRow> seed;  // null for any other
   Shape shape;
 };
 
-// The rows of one class that were ever in an area, by object id and then in their order.
+// The states of rows of one class, by object id and then in their order.
 class Past {
  public:
   Past() = default;
-  Past(const FabricClass& of, const Envelope& area) {
+  Past(const FabricClass& of, const IdSet& rows) {
     const Choice isCurrent = of.role == ClassRole::ParcelPolygons ? IsParcel : IsCurrent;
-    for (const PastState& state : ReadRowHistories(of.table, InBox(area))) {
-      const Feature feature{&of, state.row};
-      const bool isSeed = of.role == ClassRole::ParcelPolygons && IsCurrent(feature) && feature.IsSet(kIsSeed);
-      m_states.push_back({state.objectId, state.from, !state.isDeleted && isCurrent(feature),
-                          !state.isDeleted && isSeed ? state.row : nullptr, ShapeIn(state.row)});
+    for (const PastState& state : ReadRowHistories(of.table, rows)) {
+      m_states.push_back(
+          {state.objectId, state.from, !state.isDeleted && isCurrent({&of, state.row}), ShapeIn(state.row)});
       m_index.Add(m_states.back().shape.Bounds());
     }
   }
+  // Of those that were ever in the area.
+  Past(const FabricClass& of, const Envelope& area) : Past(of, GetRowsThatMet(of.table, InBox(area))) {}
 
   const std::vector<State>& States() const { return m_states; }
   std::vector<size_t> Near(const Envelope& box, double reach) const { return m_index.Meeting(box, reach); }
@@ -45,10 +47,14 @@ class Past {
     return isLast ? std::nullopt : std::optional(m_states[i + 1].from);
   }
   bool EndsRetired(size_t i) const { return EndOf(i) && m_states[i].isCurrent && !m_states[i + 1].isCurrent; }
-  // Null for a row that has not changed since the history began.
+  // None for a row that has not changed since the history began.
+  std::span<const State> StatesOf(int64_t objectId) const {
+    const auto [first, end] = std::ranges::equal_range(m_states, objectId, {}, &State::objectId);
+    return {first, end};
+  }
   const State* FirstOf(int64_t objectId) const {
-    const auto first = std::ranges::lower_bound(m_states, objectId, {}, &State::objectId);
-    return first != m_states.end() && first->objectId == objectId ? &*first : nullptr;
+    const std::span<const State> states = StatesOf(objectId);
+    return states.empty() ? nullptr : &states.front();
   }
 
  private:
@@ -73,16 +79,21 @@ class FormerLand {
       m_claimIndex.Add(claim.land->Bounds());
     }
     m_parcels = Past(polygons, Widened(reach, m_tolerance));
-    if (HasParcels()) m_drawn = Past(*ledger.Partner(polygons), Widened(area, m_tolerance));
+    const FabricClass& ofLines = *ledger.Partner(polygons);
+    IdSet ids;
+    for (const Feature& line : lines.All()) ids.Add(line.row->Id());
+    m_unsent = GetUnsentRows(ofLines.table, ids);
+    if (!IsAllNew()) m_drawn = Past(ofLines, Widened(area, m_tolerance));
   }
 
-  // Where never was one, all land is new.
-  bool HasParcels() const { return !m_retired.empty() || !m_parcels.States().empty(); }
+  // Where never was a parcel. But a copy may lack those that the office has there.
+  bool IsAllNew() const { return !m_unsent && m_retired.empty() && m_parcels.States().empty(); }
 
-  // Whether no line of the loop was drawn since a parcel was there, or at all.
+  // Whether no line of the loop was drawn since a parcel was there, or at all; in a copy, by the crew.
   bool Holds(const Shape& loop) const {
     const std::optional<Moment> left = LastLeft(WidePlaceIn(loop));
     return std::ranges::none_of(m_lines.Along(loop), [&](const Feature* line) {
+      if (m_unsent && !m_unsent->Contains(line->row->Id())) return false;
       const State* first = m_drawn.FirstOf(line->row->Id());
       const bool isOlderThanHistory = !first || first->from == 0;
       return isOlderThanHistory ? !left : IsDrawnAfter(left.value_or(0), *first);
@@ -120,8 +131,14 @@ class FormerLand {
   }
 
   bool CameWithParcel(const State& line) const {
-    const Envelope box = line.shape.Bounds();
-    const auto runsAlong = [&](const Shape& land) { return !StretchesAlong(line.shape, land).empty(); };
+    // An adjustment may have moved both since.
+    const std::span<const State> states = m_drawn.StatesOf(line.objectId);
+    Envelope box;
+    for (const State& state : states) box.Union(state.shape.Bounds());
+    const auto runsAlong = [&](const Shape& land) {
+      return std::ranges::any_of(states,
+                                 [&](const State& state) { return !StretchesAlong(state.shape, land).empty(); });
+    };
     const auto cameThen = [&](int64_t parcel) {
       const State* came = m_parcels.FirstOf(parcel);
       return came && came->from == line.from;
@@ -139,7 +156,8 @@ class FormerLand {
     // Drawn together with a seed it may be meant for a parcel on either side. Copied with one it is not.
     return cameWithSeed && std::ranges::any_of(m_ledger.Classes({ClassRole::ParcelPolygons}), [&](auto* polygons) {
              return polygons != &m_polygons &&
-                    std::ranges::any_of(m_ledger.Around(polygons, {box}, IsAny), runsAlong, &Feature::shape);
+                    (std::ranges::any_of(m_ledger.Around(polygons, {box}, IsAny), runsAlong, &Feature::shape) ||
+                     std::ranges::any_of(Past(*polygons, box).States(), runsAlong, &State::shape));
            });
   }
 
@@ -151,6 +169,7 @@ class FormerLand {
   std::vector<Claim> m_claims;
   BoxIndex m_claimIndex;
   Past m_parcels, m_drawn;
+  std::optional<IdSet> m_unsent;
 };
 
 }  // namespace
@@ -161,7 +180,7 @@ std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& po
   Envelope area;
   for (const Shape& loop : loops) area.Union(loop.Bounds());
   const FormerLand former(ledger, polygons, lines, claims, area);
-  if (!former.HasParcels()) return loops;
+  if (former.IsAllNew()) return loops;
   std::erase_if(loops, [&](const Shape& loop) {
     CheckDeadline();
     return former.Holds(loop);
@@ -172,13 +191,16 @@ std::vector<Shape> WithoutFormerLand(const Ledger& ledger, const FabricClass& po
 Features LandOfSeeds(const Ledger& ledger, const FabricClass& polygons, const Boxes& boxes) {
   Features lands;
   for (const Window& window : GroupIntoWindows(boxes)) {
-    const Past past(polygons, Widened(window.bounds, ledger.Tolerance()));
-    const State* land = nullptr;
-    for (size_t i = 0; i < past.States().size(); ++i) {
-      const State& state = past.States()[i];
-      if (past.IsFirst(i)) land = nullptr;
-      if (state.isCurrent) land = &state;
-      if (land && state.seed && !past.EndOf(i)) lands.push_back({&polygons, state.seed, land->shape});
+    // Most places have a long past and no seed.
+    const IdSet rows = GetRowsThatMet(polygons.table, InBox(Widened(window.bounds, ledger.Tolerance())));
+    const Features seeds = ledger.Search(polygons, {.where = Format("%s <> 0", kIsSeed), .ids = rows}, IsCurrent);
+    IdSet ids;
+    for (const Feature& seed : seeds) ids.Add(seed.row->Id());
+    const Past past(polygons, ids);
+    for (const Feature& seed : seeds) {
+      const auto states = past.StatesOf(seed.row->Id()) | std::views::reverse;
+      const auto land = std::ranges::find(states, true, &State::isCurrent);
+      if (land != states.end()) lands.push_back({&polygons, seed.row, land->shape});
     }
   }
   return lands;

@@ -30,8 +30,13 @@ void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& p
   }
   // The latest first.
   Append(Features(others.rbegin(), others.rend()), &models);
+  // A neighbour may have made points there meanwhile.
+  Corners taken(ledger);
+  for (const Feature& point : PointsAt(ledger, EndsOf(lines), IsCurrent)) taken.Add(point.shape.VertexAt(0));
   for (const Feature& point : PointsAt(ledger, EndsOf(lines), IsRetired)) {
-    if (point.GuidIn(kRetiredByRecord) == record) PutRecord(point, kRetiredByRecord, kNullGuid);
+    if (point.GuidIn(kRetiredByRecord) != record || taken.Has(point.shape.VertexAt(0))) continue;
+    PutRecord(point, kRetiredByRecord, kNullGuid);
+    taken.Add(point.shape.VertexAt(0));
   }
   EnsureLines(ledger, polygons, parcels, models, kNullGuid);
 
@@ -50,17 +55,21 @@ void AssignFeaturesToRecord(const Ledger& ledger, const Parcels& named, const Gu
 }
 
 void ReassignFeaturesToRecord(const Ledger& ledger, const Guid& source, const Guid& target, bool deleteSource) {
-  ledger.CheckRecord(source, true);
   ledger.CheckRecord(target, true);
   if (source == target) FailRequest(E_INVALIDARG, "The source and the target are one record.");
+  bool isKnown = false;
   for (const FabricClass* of : ledger.Classes(kRecordedRoles)) {
     for (const std::string_view column : {kCreatedByRecord, kRetiredByRecord}) {
       for (const Feature& feature : ledger.Search(*of, {.keyField = String(column), .keys = {GuidText(source)}})) {
         PutRecord(feature, column, target);
+        isKnown = true;
       }
     }
   }
-  if (deleteSource) ledger.Find(ledger.Class(ClassRole::Records), {&source, 1}).front().row->Delete();
+  // One that somebody has deleted may still be named.
+  if (!isKnown) ledger.CheckRecord(source, true);
+  if (!deleteSource) return;
+  for (const Feature& record : ledger.FindPresent(ledger.Class(ClassRole::Records), {&source, 1})) record.row->Delete();
 }
 
 void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool historic, const Guid& record) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "map/analyses.h"
 #include "networks/network.h"
 #include "service/graphic_orvane.h"
 
@@ -81,7 +82,45 @@ bool AdmitController(const OrvaneControllerLayer& layer, SyncDataOptions data, S
   return false;
 }
 
+bool HoldsRole(const GraphicOrvane& service, const ReplicaDataset& dataset, std::initializer_list<ClassRole> roles) {
+  const GraphicFeatureLayer* layer = service.layers.GetLayer(dataset.layerId);
+  return layer && !dataset.isAttachmentTable && std::ranges::count(roles, layer->membership.role) > 0;
+}
+
+// Of the rows that are taken of these classes.
+Envelope ExtentOf(const GraphicOrvane& service, const ReplicaDescription& description,
+                  std::initializer_list<ClassRole> roles) {
+  std::vector<QueryFilter> filters;
+  ThrowIfFailed(ChooseReplicaRows(service.data.workspace, description, &filters));
+  Envelope extent;
+  for (size_t i = 0; i < filters.size(); ++i) {
+    const ReplicaDataset& dataset = description.datasets[i];
+    if (!HoldsRole(service, dataset, roles)) continue;
+    extent.Union(MeasureExtent(service.layers.GetLayer(dataset.layerId)->source.table, std::move(filters[i])));
+  }
+  return extent;
+}
+
+void TakeFrom(const GraphicOrvane& service, std::initializer_list<ClassRole> roles, const Envelope& area,
+              ReplicaDescription& description) {
+  for (ReplicaDataset& dataset : description.datasets) {
+    if (HoldsRole(service, dataset, roles)) dataset.area = MakeGeometry(PolygonShape(area));
+  }
+}
+
 }  // namespace
+
+void TakeWholeParcels(const GraphicOrvane& service, ReplicaDescription& description) {
+  if (!description.area || !description.data.Has(ParcelFabricAndTopology)) return;
+  const Envelope parcels = ExtentOf(service, description, {ParcelPolygons});
+  if (parcels.IsEmpty()) return;
+  const auto lines = {ParcelLines, Connections};
+  TakeFrom(service, lines, parcels, description);
+  // A line may go on to a corner outside.
+  Envelope corners = ExtentOf(service, description, lines);
+  corners.Union(parcels);
+  TakeFrom(service, {ParcelPoints}, corners, description);
+}
 
 void AddLayersOfControllers(const GraphicOrvane& service, SyncDataOptions data, std::vector<int32_t>& layerIds) {
   const auto isListed = [&](int32_t id) { return std::ranges::count(layerIds, id) > 0; };

@@ -21,4 +21,7 @@ bool CheckSystemTableSyncOption(const GraphicOrvane& service, const GraphicFeatu
 void AddUtilityNetworkDatasets(const GraphicOrvane& service, ReplicaDatasets& datasets,
                                ReplicaDescription& description);
 
+// After all datasets: an area may cut through parcels, which come whole, and so must their lines and points.
+void TakeWholeParcels(const GraphicOrvane& service, ReplicaDescription& description);
+
 }  // namespace orvane

@@ -4,6 +4,7 @@
 #include "geometry/encoding.h"
 #include "host/host_log.h"
 #include "service/graphic_orvane.h"
+#include "sync/creation/controllers.h"
 #include "sync/creation/datasets.h"
 #include "sync/creation/replica_version.h"
 #include "sync/sync_permissions.h"
@@ -105,6 +106,7 @@ ReplicaPlan PlanReplica(const ReplicaRequest& request) {
   if (Failed(chosen)) Fail(chosen, Format(wording.badDatasets, TakeFailureText(chosen)));
   if (plan.layerIds.empty()) Fail(E_INVALIDARG, "Failed to create replica. Input layer list is empty.");
   SetupSyncGeoTransformations(service, description);
+  TakeWholeParcels(service, description);
   return plan;
 }
 
