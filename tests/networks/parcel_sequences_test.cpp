@@ -1,10 +1,13 @@
+#include <cmath>
 #include <map>
 #include <numbers>
 
+#include "../geodatabase/version_helpers.h"
 #include "base/text.h"
 #include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
+#include "networks/parcels/new_parcels.h"
 #include "networks/windows.h"
 #include "support/cadastre.h"
 #include "support/seed.h"
@@ -15,21 +18,28 @@ namespace {
 
 using ::testing::IsEmpty;
 
-constexpr int kSteps = 25;
+constexpr int kSteps = 25, kDaysOfClerks = 8;
 
-// A concave estate, in parcels cut on slanting sides, and the things that happen to it.
+Shape Outline() { return ShapeOf(Polygon({{{0, 0}, {170, 23}, {201, 160}, {97, 118}, {-14, 183}}})); }
+
+// A concave estate, in parcels cut on slanting sides.
+class CutUpLand : public Cadastre {
+ public:
+  CutUpLand(const Ground& ground, std::mt19937& random) : Cadastre(ground) {
+    for (const Shape& piece : CutUp(Outline(), 9, random)) {
+      for (const Shape& side : SegmentsOf(piece)) Add("tax_lines", AsValue(side));
+    }
+    Edit(parcels::Build, nullptr, record);
+    std::uniform_real_distribution areas(1000.0, 3000.0);
+    for (const ParcelReference& parcel : Find("tax")) Set(parcel, Stated(areas(random)));
+  }
+};
+
+// The things that happen to it, in one version.
 class Estate {
  public:
-  Estate(const Ground& ground, unsigned seed) : m_land(ground), m_random(seed) {
-    const Shape outline = ShapeOf(Polygon({{{0, 0}, {170, 23}, {201, 160}, {97, 118}, {-14, 183}}}));
-    for (const Shape& piece : CutUp(outline, 9, m_random)) {
-      for (const Shape& side : SegmentsOf(piece)) m_land.Add("tax_lines", AsValue(side));
-    }
-    m_land.Edit(parcels::Build, nullptr, m_land.record);
-    for (const ParcelReference& parcel : m_land.Find("tax")) m_land.Set(parcel, Stated(Between(1000, 3000)));
-    m_outline = ground.Place(outline);
-    m_stated = StatedSum();
-  }
+  Estate(CadastreView& land, std::mt19937& random)
+      : m_land(land), m_random(random), m_outline(land.ground.Place(Outline())), m_stated(StatedSum()) {}
 
   // Gives what it did.
   String Step() {
@@ -68,6 +78,9 @@ class Estate {
     EXPECT_THAT(m_land.Errors(), IsEmpty());
     JudgeRebuild();
   }
+
+  // Of two clerks who have deleted a parcel neither sees what the other has made of its land.
+  bool keepsRecords = false;
 
  private:
   // Its edits get a moment of their own.
@@ -157,9 +170,9 @@ class Estate {
     std::erase_if(others, [&](const ParcelReference& other) { return other.id == parcel.id; });
     if (others.empty()) return;
     const Parcels parents{parcel, AnyOf(others), AnyOf(others)};
-    m_land.Edit(
-        parcels::Merge,
-        {.parents = parents, .record = m_random() % 4 ? m_land.record : kNullGuid, .targetClass = parcel.layer});
+    const bool isRecorded = m_random() % 4 || keepsRecords;
+    m_land.Edit(parcels::Merge,
+                {.parents = parents, .record = isRecorded ? m_land.record : kNullGuid, .targetClass = parcel.layer});
   }
 
   void Clip() {
@@ -233,11 +246,11 @@ class Estate {
     m_land.Edit(parcels::UpdateParcelHistory, {parcel}, false, kNullGuid);
   }
 
-  Cadastre m_land;
-  const ComPtr<IUnitOfWork> m_work = query<IUnitOfWork>(m_land.Get());
-  std::mt19937 m_random;
-  Shape m_outline;
-  double m_stated = 0;
+  CadastreView& m_land;
+  const ComPtr<IUnitOfWork> m_work = query<IUnitOfWork>(m_land.version);
+  std::mt19937& m_random;
+  const Shape m_outline;
+  const double m_stated;
 };
 
 class ParcelSequences : public ::testing::TestWithParam<Ground> {};
@@ -245,11 +258,64 @@ INSTANTIATE_TEST_SUITE_P(, ParcelSequences, ::testing::Values(kMetres, kFeet, kD
                          [](const auto& info) { return info.param.name; });
 
 TEST_P(ParcelSequences, KeepTheLandTheStatedAreasAndTheTopology) {
-  Estate estate(GetParam(), Seed(GetParam().code));
+  std::mt19937 random(Seed(GetParam().code));
+  CutUpLand land(GetParam(), random);
+  Estate estate(land, random);
   estate.Judge();
   for (int step = 0; step < kSteps && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
     SCOPED_TRACE(estate.Step());
+    estate.Judge();
+  }
+}
+
+struct Colleague : Branch, CadastreView {
+  Colleague(const Cadastre& land, const String& name)
+      : Branch(Create(land.Get(), name)), CadastreView(land.ground, workspace) {}
+};
+
+// No line of a type and floor runs along another, and no two points lie at one corner.
+void ExpectEachOnce(const CadastreView& land) {
+  const double tolerance = Reference(land.ground.code)->Tolerance().xy;
+  for (const char* type : {"tax_lines", "lots_lines"}) {
+    Linework drawn(tolerance);
+    for (const Shape& line : ShapesIn(land.Open(type), "RetiredByRecord IS NULL")) {
+      EXPECT_TRUE(drawn.Covered(line).empty()) << type;
+      drawn.Add(line);
+    }
+  }
+  PlaceIndex corners(tolerance);
+  for (const Shape& point : ShapesIn(land.Open("land_points"), "RetiredByRecord IS NULL")) {
+    const Vertex place = point.VertexAt(0);
+    // Points above each other are two.
+    for (const size_t i : corners.Near(place)) EXPECT_GT(std::abs(corners.Places()[i].z - place.z), 0.001);
+    corners.Add(place);
+  }
+}
+
+// What two clerks can post without a conflict is as sound as if one had done it all.
+TEST_P(ParcelSequences, TwoClerksLeaveEachSideAndEachCornerOnce) {
+  std::mt19937 random(Seed(GetParam().code));
+  CutUpLand land(GetParam(), random);
+  // Each side has a line from either parcel.
+  land.Open("tax_lines")->DeleteRows({.where = "1 = 1"});
+  land.Edit(parcels::CompleteParcels);
+  Estate estate(land, random);
+  for (int day = 0; day < kDaysOfClerks && !HasFailure(); ++day) {
+    SCOPED_TRACE(day);
+    Colleague clerks[] = {{land, Format("ann%d", day)}, {land, Format("bob%d", day)}};
+    String done;
+    for (Colleague& clerk : clerks) {
+      Estate own(clerk, random);
+      own.keepsRecords = true;
+      done += own.Step() + " ";
+    }
+    SCOPED_TRACE(done);
+    for (Colleague& clerk : clerks) {
+      if (!clerk.Reconcile()) clerk->Post("");
+      clerk->Delete();
+    }
+    ExpectEachOnce(land);
     estate.Judge();
   }
 }

@@ -37,6 +37,9 @@ IdSet TakeBackOwnChanges(HistoryState& state, const ClassHistory& history, int64
 // `ancestor`, these rows of the version have to be shown to it again.
 RowsByDataset RowsToShowAgain(HistoryState& state, int64_t version, Moment ancestor);
 
+// The version's own rows that DEFAULT has never had.
+IdSet RowsNewToDefault(HistoryState& state, int32_t dataset, int64_t version);
+
 // Whether there were conflicts.
 bool Reconcile(HistoryState& state, int64_t version, bool byColumn);
 // Null for all rows.

@@ -178,13 +178,32 @@ void AddMentions(HistoryState& state, const Control& control, std::vector<PartLi
   }
 }
 
+void AddRecords(HistoryState& state, const Control& control, std::vector<PartLink>* links) {
+  const CataloguePtr catalogue = state.store.GetCatalogue();
+  const ControllerClass* records = control.Find(ClassRole::Records);
+  const DatasetEntryPtr whole = records ? catalogue->Find(records->classId) : nullptr;
+  if (!whole || whole->table->globalId < 0) return;
+  for (const ControllerClass& member : control.classes) {
+    const DatasetEntryPtr part = catalogue->Find(member.classId);
+    for (const std::string_view column : kRecordMentions) {
+      if (!part || part->table->fields.Find(column) < 0) continue;
+      links->push_back({.whole = LinkEnd(state, whole->id, whole->table->fields[whole->table->globalId].name),
+                        .part = LinkEnd(state, part->id, column),
+                        .isRecord = true});
+    }
+  }
+}
+
 }  // namespace
 
 std::vector<PartLink> ReadPartLinks(HistoryState& state) {
   std::vector<PartLink> links;
   const CataloguePtr catalogue = state.store.GetCatalogue();
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
-    if (entry->control) AddMentions(state, *entry->control, &links);
+    if (entry->control) {
+      AddMentions(state, *entry->control, &links);
+      AddRecords(state, *entry->control, &links);
+    }
     if (!entry->relationship) continue;
     const RelationshipInfo& keys = *entry->relationship;
     const bool owns = keys.composite || keys.attachment;

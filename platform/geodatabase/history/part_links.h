@@ -7,8 +7,8 @@
 
 #include "geodatabase/history/class_history.h"
 
-// Which rows cannot be without which: attachments, composite parts, pairs of relationships, and what a network has to
-// say of its features.
+// Which rows cannot be without which: attachments, composite parts, pairs of relationships, what a network has to say
+// of its features, and what names a record of a fabric.
 namespace kelvo {
 struct HistoryState;
 }
@@ -87,6 +87,8 @@ struct PartLink {
   // An association or subnetwork source of a feature. A feature that is gone takes it along without a conflict, and
   // one that comes back brings it.
   bool isMention = false;
+  // The whole is a record that the part names. It comes back, and never takes the part along.
+  bool isRecord = false;
   // SQL over the rows w and p of the two plain tables: whether the part names units that its whole does not have.
   String exceedsUnits = {};
   // Where `part` is the table of a composite relationship: from its pairs to the rows that they own.

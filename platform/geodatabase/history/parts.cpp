@@ -61,6 +61,10 @@ class Families {
     for (const PartLink& link : m_links) {
       if (const auto features = kept.find(link.whole.Class().id); link.isModel)
         KeepModels(link, features == kept.end() ? IdSet() : features->second, before);
+      if (link.isRecord) KeepRecords(link, before);
+    }
+    for (const auto& [dataset, ids] : FindOtherProposals(m_state, m_version)) {
+      Delete(*m_state.HistoryOf(dataset), ids, false);
     }
     // Deletes first, so that no whole comes back for a part that goes anyway.
     do {
@@ -154,9 +158,23 @@ class Families {
     for (const int64_t id : lost) bringBack.Run(id);
   }
 
+  // Those that the version has deleted, and that DEFAULT has used since.
+  void KeepRecords(const PartLink& link, Moment before) {
+    const ClassHistory& records = link.whole.Class();
+    KeyedRows gone = link.whole.Own(m_version, true);
+    const Keys missing = link.whole.Missing(m_version, KeysOf(gone));
+    const Keys used = KeysOf(link.part.Present(m_version, link.part.Changed(m_version, missing, kPresent, before)));
+    std::erase_if(gone, [&](const KeyedRow& record) { return !used.contains(record.key); });
+    if (gone.empty()) return;
+    TakeBackOwnChanges(m_state, records, m_version, IdsOf(gone));
+    m_state.store.Edits().NoteChange(records.id, 0, {});
+    for (const KeyedRow& record : gone) m_changed[{records.id, record.objectId}] = ConflictCategory::DeleteUpdate;
+  }
+
   void DeletePartsOfGoneWholes() {
     while (!m_goneWholes.empty()) {
       auto [link, keys] = TakeLast(&m_goneWholes);
+      if (link->isRecord) continue;
       const IdSet parts = IdsOf(link->part.Present(m_version, link->whole.Missing(m_version, std::move(keys))));
       if (link->owned) {
         const auto& [pairs, rows] = *link->owned;
@@ -327,8 +345,14 @@ class PostedLink {
     const Keys missing = m_link.whole.Missing(0, KeysOf(parts));
     if (missing.empty()) return;
     const Keys keptBack = KeysOf(Own(m_link.whole, false, false));
-    Keys deleted = KeysOf(m_link.whole.Deleted(0, m_ancestor, missing));
-    deleted.merge(KeysOf(m_link.whole.Own(m_version, true)));
+    Keys deleted = KeysOf(m_link.whole.Deleted(0, m_ancestor, missing)),
+         own = KeysOf(m_link.whole.Own(m_version, true));
+    // Whoever deletes a record in use himself may do so.
+    if (m_link.isRecord) {
+      std::erase_if(deleted, [&](const String& key) { return own.contains(key); });
+    } else {
+      deleted.merge(own);
+    }
     for (const KeyedRow& part : parts) {
       if (!missing.contains(part.key)) continue;
       if (keptBack.contains(part.key)) Refuse(E_INVALIDARG, part, "Post the two together.");
@@ -366,7 +390,12 @@ class PostedLink {
   }
 
   void CheckPostedDeletes() const {
-    const KeyedRows left = m_link.part.Present(0, m_link.whole.Missing(0, KeysOf(Own(m_link.whole, true, true))));
+    KeyedRows left = m_link.part.Present(0, m_link.whole.Missing(0, KeysOf(Own(m_link.whole, true, true))));
+    if (m_link.isRecord && !left.empty()) {
+      std::map<int64_t, String> known;
+      for (KeyedRow& part : m_link.part.Present(m_version, IdsOf(left))) known[part.objectId] = std::move(part.key);
+      std::erase_if(left, [&](const KeyedRow& part) { return known[part.objectId] == part.key; });
+    }
     if (left.empty()) return;
     const KeyedRow& part = left.front();
     if (!m_link.part.HasVersions()) Refuse(E_INVALIDARG, part, "Its class has no versions: delete it first.");
@@ -444,6 +473,32 @@ void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows) {
 RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& kept,
                           Moment before) {
   return Families(state, version).Reunite(formerAncestor, kept, before);
+}
+
+RowsByDataset FindOtherProposals(HistoryState& state, int64_t version) {
+  RowsByDataset found;
+  for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {
+    std::vector<ClassHistoryPtr> classes;
+    bool hasOwn = false;
+    for (const ClassRole role :
+         {ClassRole::AdjustmentPoints, ClassRole::AdjustmentLines, ClassRole::AdjustmentVectors}) {
+      const ControllerClass* member = entry->control ? entry->control->Find(role) : nullptr;
+      const ClassHistoryPtr history = member ? state.HistoryOf(member->classId) : nullptr;
+      if (!history || !IsVersioned(history->registration)) continue;
+      classes.push_back(history);
+      const String own =
+          history->Sql("SELECT 1 FROM $H WHERE h_version = ? AND h_to = $LIVE AND h_own AND NOT h_deleted");
+      hasOwn = hasOwn || QueryNumber(state.store.Connection(), own, version) != 0;
+    }
+    for (const ClassHistoryPtr& history : classes) {
+      if (!hasOwn) break;
+      SqliteStatement others(state.store.Connection(), history->Sql(R"(SELECT $key FROM $T t WHERE NOT EXISTS (
+            SELECT 1 FROM $H o WHERE o.fid = t.$key AND o.h_version = ? AND o.h_to = $LIVE))"),
+                             version);
+      while (others.Next()) found[history->id].Add(others.Integer(0));
+    }
+  }
+  return found;
 }
 
 void CheckPostedParts(HistoryState& state, int64_t version, const RowsByDataset& posted, bool isChoice) {

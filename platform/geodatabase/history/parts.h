@@ -12,7 +12,8 @@ struct HistoryState;
 
 // Attachments, the rows of composite relationships, the pairs of a relationship table and a network's associations are
 // parts: they cannot outlive their whole. A plain delete takes them along. Here they are kept together when a branch
-// and DEFAULT have changed different rows of one family. Functions throw, and run inside a unit of work.
+// and DEFAULT have changed different rows of one family. What names a record of a fabric outlives it, so there it is
+// the record that comes back. Functions throw, and run inside a unit of work.
 namespace kelvo::history {
 
 // By dataset id, then object id.
@@ -37,6 +38,10 @@ void AddModels(HistoryState& state, int64_t version, RowsByDataset* rows);
 // changed.
 RowConflicts ReuniteParts(HistoryState& state, int64_t version, Moment formerAncestor, const RowsByDataset& kept,
                           Moment before);
+
+// The rows of DEFAULT's adjustment of a fabric, where the version has made one of its own: together they propose what
+// fits no measurements.
+RowsByDataset FindOtherProposals(HistoryState& state, int64_t version);
 
 // Throws when DEFAULT, with the `posted` rows written, has a part without its whole. `isChoice`: somebody has chosen
 // the rows.

@@ -233,6 +233,25 @@ void AddKeys(SqliteConnection& connection, const ClassHistory& history, std::str
   }
 }
 
+// Those that DEFAULT has never had.
+RowsByDataset NewAmong(HistoryState& state, int64_t version, const RowsByDataset& rows) {
+  RowsByDataset added;
+  for (const auto& [dataset, ids] : rows) {
+    for (const int64_t id : RowsNewToDefault(state, dataset, version)) {
+      if (ids.Contains(id)) added[dataset].Add(id);
+    }
+  }
+  return added;
+}
+
+void DropOtherProposals(HistoryState& state, int64_t version) {
+  for (const auto& [dataset, ids] : FindOtherProposals(state, version)) {
+    SqliteStatement remove(state.store.Connection(), state.HistoryOf(dataset)->Sql("DELETE FROM $T WHERE $key = ?"));
+    for (const int64_t id : ids) remove.Run(id);
+    state.store.Edits().NoteChange(dataset, -ids.Count(), {});
+  }
+}
+
 void ShowInDefault(HistoryState& state, const RowsByDataset& rows) {
   for (const auto& [dataset, ids] : rows) {
     const ComPtr<ITable> table = state.store.At({})->OpenTable(dataset);
@@ -255,6 +274,7 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
   const RowsByDataset shown =
       rows ? chosen : RowsToShowAgain(state, version, AncestorOf(state.store.Connection(), version));
   ShowInDefault(state, shown);
+  const RowsByDataset added = NewAmong(state, version, shown);
   const Moment moment = state.TakeMoment();
   const CataloguePtr catalogue = state.store.GetCatalogue();
   RowsByDataset posted;
@@ -268,6 +288,7 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
     if (!written.IsEmpty()) posted[history->id] = std::move(written);
   }
   if (!refusals.empty()) Fail(E_NOT_POSTED, Join(refusals, " "));
+  if (!rows) DropOtherProposals(state, version);
   CheckPostedParts(state, version, posted, rows != nullptr);
   for (const auto& [dataset, ids] : posted) {
     MarkPosted(state.store.Connection(), *state.HistoryOf(dataset), version, moment, ids);
@@ -277,6 +298,7 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
                                    version, kWriteLock);
   // The version has not seen what this writes to DEFAULT.
   state.TakeMoment();
+  for (const auto& [dataset, ids] : added) Receive(*state.store.At({})->OpenTable(dataset), ids);
   ShowInDefault(state, shown);
 }
 

@@ -223,6 +223,19 @@ RowsByDataset RowsToShowAgain(HistoryState& state, int64_t version, Moment ances
   return rows;
 }
 
+IdSet RowsNewToDefault(HistoryState& state, int32_t dataset, int64_t version) {
+  IdSet added;
+  const ClassHistoryPtr history = state.HistoryOf(dataset);
+  if (!IsVersioned(history->registration)) return added;
+  SqliteStatement rows(state.store.Connection(), history->Sql(R"(
+      SELECT fid FROM $H x WHERE h_version = ? AND h_to = $LIVE AND h_own AND NOT h_deleted
+        AND NOT EXISTS (SELECT 1 FROM $T t WHERE t.$key = x.fid)
+        AND NOT EXISTS (SELECT 1 FROM $H d WHERE d.fid = x.fid AND d.h_version = 0))"),
+                       version);
+  while (rows.Next()) added.Add(rows.Integer(0));
+  return added;
+}
+
 Moment AncestorOf(SqliteConnection& connection, int64_t version) {
   return QueryNumber(connection, "SELECT " + AncestorAt("?1", "?2"), version, kPresent);
 }
@@ -251,7 +264,9 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   RecordConflicts(connection, version, moment, conflicts);
   const ComPtr<IWorkspace> own = state.store.At({.branch = version});
   for (const auto& [dataset, ids] : RowsToShowAgain(state, version, formerAncestor)) {
-    ShowAgain(*own->OpenTable(dataset), ids);
+    const ComPtr<ITable> table = own->OpenTable(dataset);
+    Receive(*table, RowsNewToDefault(state, dataset, version));
+    ShowAgain(*table, ids);
   }
   // An edit of DEFAULT later in this unit of work must not count as seen.
   state.TakeMoment();

@@ -101,6 +101,13 @@ class TableUpload {
     m_waiting.clear();
   }
 
+  void MeetOtherRows() {
+    for (const Guid& gone : Receive(*m_table, m_own.added)) {
+      m_own.toCorrect.insert(GuidText(gone));
+      ++m_outcome.summary.dropped;
+    }
+  }
+
  private:
   std::optional<Refusal> Take(SentRow& row, Change kind) {
     try {
@@ -533,6 +540,7 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
   for (auto table = tables.rbegin(); table != tables.rend(); ++table) table->Apply(delta, Change::Delete, reference);
   for (TableUpload& table : tables) table.TakeWaitingRows();
   for (TableUpload& table : tables) table.TakeRowsAtOnce();
+  for (TableUpload& table : tables) table.MeetOtherRows();
   return outcome;
 }
 

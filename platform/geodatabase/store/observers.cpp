@@ -14,15 +14,31 @@ using Sighting = std::optional<RowValues>;
 Sighting Look(ITable& table, int64_t id) { return FindRow(table, RowLayout::Of(table.Entry()), id); }
 const Cell* CellsOf(const Sighting& row) { return row ? row->Cells() : nullptr; }
 
+template <class Work>
+void ForEachController(ITable& table, const Work& work) {
+  const DatasetEntryPtr entry = table.Entry();
+  for (const int32_t id : entry->controllers) {
+    const DatasetEntryPtr controller = table.GetStore().GetCatalogue()->Find(id);
+    const DatasetKind* kind = controller ? FindDatasetKind(controller->type) : nullptr;
+    if (kind) work(*kind, id);
+  }
+}
+
 }  // namespace
 
 void Observe(ITable& table, const RowChange& change) {
-  const DatasetEntryPtr entry = table.Entry();
-  for (int32_t id : entry->controllers) {
-    const DatasetEntryPtr controller = table.GetStore().GetCatalogue()->Find(id);
-    const DatasetKind* kind = controller ? FindDatasetKind(controller->type) : nullptr;
-    if (kind && kind->observe) kind->observe(&table.Owner(), id, change);
-  }
+  ForEachController(table, [&](const DatasetKind& kind, int32_t id) {
+    if (kind.observe) kind.observe(&table.Owner(), id, change);
+  });
+}
+
+std::vector<Guid> Receive(ITable& table, const IdSet& ids) {
+  std::vector<Guid> gone;
+  if (ids.IsEmpty()) return gone;
+  ForEachController(table, [&](const DatasetKind& kind, int32_t id) {
+    if (kind.receive) std::ranges::copy(kind.receive(&table.Owner(), id, &table, ids), std::back_inserter(gone));
+  });
+  return gone;
 }
 
 void ObserveAround(ITable& table, const IdSet& ids, const Work<void()>& change) {

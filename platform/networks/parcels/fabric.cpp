@@ -1,15 +1,38 @@
 #include <map>
 
 #include "geodatabase/work.h"
+#include "geometry/stored.h"
 #include "networks/controller_object.h"
 #include "networks/parcel_operations.h"
+#include "networks/parcels/arrivals.h"
 #include "networks/parcels/ledger.h"
 
 namespace kelvo::parcels {
 namespace {
 
+void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
+  if (!IsShownAgain(change)) return;
+  const TableInfoPtr info = change.table->Info();
+  if (GetControl(workspace, id)->FindClass(info->id)->role != ClassRole::ParcelPoints) return;
+  const bool isRetired = !change.after[info->fields.Find(kRetiredByRecord)].IsNull();
+  // The version may have deleted what DEFAULT has.
+  if (!isRetired && change.table->Count({.ids = IdSet{change.id}}) > 0) return;
+  const std::optional<Envelope> box = TryStoredEnvelope(change.after[info->shape].View());
+  if (!box || box->IsEmpty()) return;
+  const auto fabric = OpenById<IParcelFabric>(workspace, id);
+  KeepCorner(Ledger(fabric), {box->xMin, box->yMin});
+}
+
+std::vector<Guid> Receive(IWorkspace* workspace, int32_t id, ITable* table, const IdSet& rows) {
+  const auto fabric = OpenById<IParcelFabric>(workspace, id);
+  const Ledger ledger(fabric);
+  return ReceiveRows(ledger, *ledger.ClassOf(table), rows);
+}
+
 const KindRegistration kRegistration({.type = DatasetType::ParcelFabric,
                                       .open = OpenController<IParcelFabric>,
+                                      .observe = ObserveRow,
+                                      .receive = Receive,
                                       .copy = CopyController});
 
 }  // namespace

@@ -1,0 +1,133 @@
+#include "networks/parcels/arrivals.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <set>
+
+#include "base/deadline.h"
+#include "geodatabase/row_histories.h"
+#include "geometry/measure.h"
+#include "networks/parcels/boundaries.h"
+
+namespace kelvo::parcels {
+namespace {
+
+void TakeOver(const Feature& from, const Feature& to) {
+  const bool lacksName = to[kName].Text().empty() && !from[kName].Text().empty();
+  const bool lacksHold = !to.IsSet(kIsFixed) && from.IsSet(kIsFixed);
+  if (!lacksName && !lacksHold) return;
+  if (lacksName) to.Put(kName, from[kName]);
+  if (lacksHold) to.Put(kIsFixed, from[kIsFixed]);
+  to.Store();
+}
+
+// Both give those that are not needed.
+Features ReceivePoints(const Ledger& ledger, const Features& arrived) {
+  Corners corners(ledger);
+  const Features points = ledger.Around(arrived.front().of, BoxesOf(arrived), IsCurrent);
+  for (const Feature& point : points) corners.Add(point.shape.VertexAt(0));
+  Features needless;
+  std::set<int64_t> gone;
+  for (const Feature& point : arrived) {
+    for (const size_t i : corners.At(point.shape.VertexAt(0))) {
+      if (points[i].Is(point) || gone.contains(points[i].row->Id())) continue;
+      TakeOver(point, points[i]);
+      needless.push_back(point);
+      gone.insert(point.row->Id());
+      break;
+    }
+  }
+  return needless;
+}
+
+// Whether the line has a measurement that the other lacks, or has otherwise for the same side.
+bool IsMeasuredAnew(const Feature& line, const Feature& other) {
+  const double length = Length(line.shape), otherLength = Length(other.shape);
+  // By which the ends of both may be off.
+  const double slack = TolerancesOf(line.shape.reference).xy * (1 / length + 1 / otherLength);
+  const auto differs = [&](std::string_view column, const auto& areEqual) {
+    const std::optional<double> own = line.Number(column), others = other.Number(column);
+    return own && !(others && areEqual(*own, *others));
+  };
+  return differs(kDirection,
+                 [&](double a, double b) {
+                   return std::abs(std::remainder(a - b, 180)) <= slack * 180 / std::numbers::pi;
+                 }) ||
+         differs(kDistance, [&](double a, double b) { return std::abs(a / length * otherLength / b - 1) <= slack; });
+}
+
+// Those that there were. What somebody draws by hand gets its points when it is built.
+void BringBackPoints(const Ledger& ledger, const Features& lines) {
+  const std::vector<Vertex> ends = EndsOf(lines);
+  PlaceIndex present(ledger.Tolerance());
+  for (const Feature& point : PointsAt(ledger, ends, IsCurrent)) present.Add(point.shape.VertexAt(0));
+  std::vector<Vertex> bare;
+  for (const Vertex& end : ends) {
+    const QueryFilter here = InBox(Widened(BoxesOf({&end, 1}).front(), ledger.Tolerance()));
+    const bool isBare =
+        !present.Nearest(end) && !GetRowsThatMet(ledger.Class(ClassRole::ParcelPoints).table, here).IsEmpty();
+    if (isBare) bare.push_back(end);
+  }
+  EnsurePoints(ledger, bare, kNullGuid);
+}
+
+Features ReceiveLines(const Ledger& ledger, const Features& arrived) {
+  const FabricClass& of = *arrived.front().of;
+  const LineSet lines(ledger, ledger.Around(&of, BoxesOf(arrived), IsCurrent));
+  Features needless, kept;
+  std::set<int64_t> gone;
+  for (const Feature& line : arrived) {
+    CheckDeadline();
+    Features others;
+    for (const Feature* other : lines.Along(line.shape)) {
+      const bool counts = !other->Is(line) && !gone.contains(other->row->Id()) && FloorOf(*other) == FloorOf(line);
+      if (counts && !IsMeasuredAnew(line, *other)) others.push_back(*other);
+    }
+    if (others.empty()) {
+      kept.push_back(line);
+      continue;
+    }
+    Linework known(ledger.Tolerance());
+    for (const Feature& other : others) known.Add(other.shape);
+    for (Shape& bare : known.Uncovered(line.shape)) {
+      kept.push_back(PieceOf(line, std::move(bare), of, kNullGuid));
+      kept.back().Store();
+    }
+    needless.push_back(line);
+    gone.insert(line.row->Id());
+  }
+  BringBackPoints(ledger, kept);
+  return needless;
+}
+
+}  // namespace
+
+std::vector<Guid> ReceiveRows(const Ledger& ledger, const FabricClass& of, const IdSet& rows) {
+  std::vector<Guid> gone;
+  if (of.role != ClassRole::ParcelPoints && of.role != ClassRole::ParcelLines) return gone;
+  Features arrived = ledger.Search(of, {.ids = rows}, IsCurrent);
+  std::erase_if(arrived, [](const Feature& feature) { return feature.shape.IsEmpty(); });
+  if (arrived.empty()) return gone;
+  const auto receive = of.role == ClassRole::ParcelPoints ? ReceivePoints : ReceiveLines;
+  for (const Feature& needless : receive(ledger, arrived)) {
+    gone.push_back(needless.GlobalId());
+    needless.row->Delete();
+  }
+  return gone;
+}
+
+void KeepCorner(const Ledger& ledger, const Vertex& place) {
+  if (!PointsAt(ledger, {&place, 1}, IsCurrent).empty()) return;
+  PlaceIndex corner(ledger.Tolerance());
+  corner.Add(place);
+  Features lines;
+  for (const FabricClass* of : ledger.Classes({ClassRole::ParcelLines, ClassRole::Connections})) {
+    Append(ledger.Around(of, BoxesOf({&place, 1}), IsCurrent), &lines);
+  }
+  std::vector<Vertex> ends = EndsOf(lines);
+  std::erase_if(ends, [&](const Vertex& end) { return !corner.Nearest(end); });
+  EnsurePoints(ledger, ends, kNullGuid);
+}
+
+}  // namespace kelvo::parcels

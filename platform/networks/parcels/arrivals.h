@@ -1,0 +1,15 @@
+#pragma once
+
+#include "networks/parcels/ledger.h"
+
+namespace kelvo::parcels {
+
+// Two sides may have drawn the same side or corner. Of these rows, which have come from one of them, those go that say
+// nothing new: lines along others of their type and floor, but for the pieces that these leave bare, and points at
+// which there is another. A line that was measured otherwise stays. Gives the global ids of those that went.
+std::vector<Guid> ReceiveRows(const Ledger& ledger, const FabricClass& of, const IdSet& rows);
+
+// One side may have taken away the point of a place to which the other has drawn a line since.
+void KeepCorner(const Ledger& ledger, const Vertex& place);
+
+}  // namespace kelvo::parcels
