@@ -47,6 +47,22 @@ void CompareLists(std::string_view kind, const List& before, const List& after, 
   }
 }
 
+// A plan may put them in another order.
+void CompareRules(const std::vector<AttributeRule>& before, const std::vector<AttributeRule>& after, Lines* lines) {
+  std::vector<size_t> places;
+  for (const AttributeRule& rule : after) {
+    const auto old =
+        std::ranges::find_if(before, [&](const auto& known) { return EqualNoCase(known.name, rule.name); });
+    if (old == before.end()) {
+      lines->push_back("new rule " + rule.name);
+      continue;
+    }
+    if (Facts(*old) != Facts(rule)) lines->push_back("changed rule " + rule.name);
+    places.push_back(old - before.begin());
+  }
+  if (!std::ranges::is_sorted(places)) lines->push_back("new order of rules");
+}
+
 Lines Differences(const TableInfo& before, const TableInfo& after) {
   Lines lines;
   if (after.alias != before.alias) lines.push_back("alias " + after.alias);
@@ -55,7 +71,7 @@ Lines Differences(const TableInfo& before, const TableInfo& after) {
   if (!before.subtypes.empty() && after.defaultSubtype != before.defaultSubtype) {
     lines.push_back(Format("default subtype %d", after.defaultSubtype));
   }
-  CompareLists("rule", before.rules, after.rules, &lines);
+  CompareRules(before.rules, after.rules, &lines);
   CompareLists("field group", before.fieldGroups, after.fieldGroups, &lines);
   if (after.tracking.enabled != before.tracking.enabled) lines.push_back("tracking");
   if (after.fullText != before.fullText) lines.push_back("full-text index");
@@ -83,6 +99,12 @@ void NoteChange(Preparation& work, const TableInfo& before, const TableInfo& aft
     }
   }
   NoteLines(work, after, Differences(kept, after));
+  if (before.tracking.enabled || !after.tracking.enabled) return;
+  const Tracking& tracking = after.tracking;
+  for (const String& name : {tracking.creator, tracking.created, tracking.editor, tracking.edited}) {
+    if (FindWholeName(before.fields, name) < 0) continue;
+    work.Note(Format("%s: tracking takes over the column %s: what clients write there is dropped", after.name, name));
+  }
 }
 
 }  // namespace

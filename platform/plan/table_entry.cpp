@@ -210,6 +210,28 @@ void ReadFieldGroup(EntryReader& entry, const String& name, TableInfo* table) {
   }
 }
 
+// Each sees what those before it have set. The rules that the plan names stand in its order, a new one before the next
+// that the table had already; the others keep their places.
+void PutInOrder(const std::vector<String>& named, size_t present, std::vector<AttributeRule>* rules) {
+  const auto isNamed = [&](const AttributeRule& rule) {
+    return std::ranges::any_of(named, [&](const String& name) { return EqualNoCase(name, rule.name); });
+  };
+  std::vector<AttributeRule> ordered;
+  auto next = named.begin();
+  const auto takeUpToNextPresent = [&] {
+    for (bool wasPresent = false; next != named.end() && !wasPresent; ++next) {
+      const AttributeRule* rule = FindNamed(*rules, *next);
+      wasPresent = rule < rules->data() + present;
+      ordered.push_back(*rule);
+    }
+  };
+  for (size_t i = 0; i < present; ++i) {
+    isNamed((*rules)[i]) ? takeUpToNextPresent() : ordered.push_back((*rules)[i]);
+  }
+  while (next != named.end()) takeUpToNextPresent();
+  *rules = std::move(ordered);
+}
+
 }  // namespace
 
 void ReadTableEntry(const Preparation& work, EntryReader& entry, TableInfo* table) {
@@ -223,7 +245,13 @@ void ReadTableEntry(const Preparation& work, EntryReader& entry, TableInfo* tabl
   entry.ReadObject("subtypes", [&](EntryReader& subtypes) { ReadSubtypes(work, subtypes, table); });
   CheckDefaultSubtype(*table, defaults);
   ReadFullText(entry, table);
-  ReadEachNamed(entry, "rules", [&](EntryReader& rule, const String& name) { ReadAttributeRule(rule, name, table); });
+  const size_t presentRules = table->rules.size();
+  std::vector<String> rules;
+  ReadEachNamed(entry, "rules", [&](EntryReader& rule, const String& name) {
+    ReadAttributeRule(rule, name, table);
+    rules.push_back(name);
+  });
+  PutInOrder(rules, presentRules, &table->rules);
   ReadEachNamed(entry, "fieldGroups",
                 [&](EntryReader& group, const String& name) { ReadFieldGroup(group, name, table); });
 }

@@ -9,6 +9,7 @@
 namespace kelvo::test {
 namespace {
 
+using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
@@ -100,6 +101,35 @@ TEST(Plan, ThatAsksForMoreAddsJustThatAndKeepsThePast) {
   Insert(roads, {{"name", "New"}});
   EXPECT_THAT(Rows(roads, "name, surface, lanes"), ElementsAre("|sand|4", "New|gravel|2"));
   EXPECT_THAT(RowsAt(roads, before, "name, surface, lanes"), ElementsAre("Mill|gravel|2"));
+}
+
+TEST(Plan, TellsWhichColumnsTrackingTakesOver) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("statues", "title TEXT, creator TEXT"));
+  EXPECT_THAT(Prepare(data, R"({"tables": [{"name": "statues", "tracking": true}]})"),
+              Contains("statues: tracking takes over the column creator: what clients write there is dropped"));
+}
+
+TEST(Plan, PutsRulesInItsOrder) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("sums", "a INTEGER, b INTEGER, c INTEGER, d INTEGER"));
+  const auto plan = [&](std::vector<std::string_view> names) {
+    const std::map<std::string_view, std::string_view> expressions = {{"b", "a + 1"}, {"c", "b * 10"}, {"d", "c + 1"}};
+    String rules;
+    for (const std::string_view name : names) {
+      rules += Format(R"(%s{"name": "%s", "kind": "Calculation", "field": "%s", "expression": "%s"})",
+                      rules.empty() ? "" : ", ", name, name, expressions.at(name));
+    }
+    return Prepare(data, Format(R"({"tables": [{"name": "sums", "rules": [%s]}]})", rules));
+  };
+  const auto valuesOfNewRow = [&] {
+    const auto sums = data.Open("sums");
+    return Rows(sums, "b, c, d", Format("fid = %d", Insert(sums, {{"a", 1}})));
+  };
+  plan({"c", "d"});
+  EXPECT_THAT(plan({"b", "c"}), ElementsAre("sums: new rule b"));
+  EXPECT_THAT(valuesOfNewRow(), ElementsAre("2|20|21"));
+  EXPECT_THAT(plan({"d", "c"}), ElementsAre("sums: new order of rules"));
+  EXPECT_THAT(valuesOfNewRow(), ElementsAre("2|20|null"));
+  EXPECT_THAT(plan({"d", "c"}), IsEmpty());
 }
 
 TEST(Plan, TakesInKeysAndLinksOfAnotherProgram) {
