@@ -129,7 +129,9 @@ ComPtr<IWorkspace> CreateWorkspace(const Guid& factory, std::string_view path);
 // For files that nobody depends on before they are sealed: replicas, exports, deltas. Commits do not wait for the disk.
 ComPtr<IWorkspace> CreateScratchWorkspace(const Guid& factory, std::string_view path);
 
-// A small read on each open connection of the thread.
+// Of the open connections of the thread.
+std::vector<String> OpenFiles();
+// A small read on each of them.
 void CountConnections(int32_t* down, int32_t* available);
 
 }  // namespace kelvo

@@ -38,11 +38,7 @@ std::unique_ptr<Container> Container::Start(const HostConfiguration& configurati
 
   std::unique_ptr<Container> started(new Container(std::move(settled)));
   for (const ServiceDefinition& service : configuration.services) started->AddService(service);
-  started->m_housekeeper = std::make_unique<Housekeeper>(started->m_configuration, [own = started.get()] {
-    std::vector<std::shared_ptr<const ServiceDefinition>> definitions;
-    for (const ServiceStatus& status : own->Services()) definitions.push_back(status.definition);
-    return definitions;
-  });
+  started->m_housekeeper = std::make_unique<Housekeeper>(started->m_configuration);
   return started;
 }
 

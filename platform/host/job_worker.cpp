@@ -11,8 +11,10 @@
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
+#include "geodatabase/workspace.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
+#include "host/result_space.h"
 #include "host/service_environment.h"
 #include "host/service_instance.h"
 #include "host/state/chore.h"
@@ -39,6 +41,8 @@ struct Job {
   JobRequest request;
   String context;
   String configuration;
+  bool isByReader;
+  Moment begun;
 };
 
 struct RunningJob {
@@ -47,6 +51,9 @@ struct RunningJob {
 };
 
 thread_local RunningJob t_job;
+
+// What is kept of the input of a job that has ended: its status tells that name.
+constexpr char kKeptInput[] = "json_object('replicaName', coalesce(json_extract(input, '$.replicaName'), ''))";
 
 // Held by a worker as long as it lives.
 String LifeLockName(const HostConfiguration& host, const String& worker) {
@@ -59,9 +66,10 @@ void RecoverJobsOf(SqliteConnection& database, const String& worker) {
       "UPDATE job SET state = ? WHERE state = ? AND attempts < 2 AND only_reads AND coalesce(worker, '') = ?",
       JobStatus::Submitted, JobStatus::Executing, worker);
   database.Execute(
-      "UPDATE job SET state = ?, updated = ?, context = NULL, configuration = NULL, error = 'The job was interrupted.' "
-      "|| "
-      "iif(only_reads, '', ' Its edits may have been saved.') WHERE state = ? AND coalesce(worker, '') = ?",
+      Format("UPDATE job SET state = ?, updated = ?, context = NULL, configuration = NULL, input = %s, "
+             "error = 'The job was interrupted.' || iif(only_reads, '', ' Its edits may have been saved.') "
+             "WHERE state = ? AND coalesce(worker, '') = ?",
+             kKeptInput),
       JobStatus::Failed, PresentMoment(), JobStatus::Executing, worker);
 }
 
@@ -88,26 +96,35 @@ String LeavesAPlace(std::string_view kind) {
 }
 
 // The oldest job that may begin. A service gets half of the places, so that its long jobs hold up nobody else. Those
-// that yield leave one to editors, and editors' own that may wait for the write lock leave one to reading.
+// that yield leave one to editors, and editors' own that may wait for the write lock leave one to reading. A client who
+// has none running gets one beyond these places, up to as many again.
 std::optional<Job> FindNext(SqliteConnection& database) {
   static const String find =
-      "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads "
-      "FROM job WHERE state = ?1 AND (SELECT count(*) FROM job WHERE state = ?2) < ?3 "
+      "SELECT id, extension, operation, resource, input, capabilities, context, configuration, only_reads, by_reader, "
+      "coalesce(begun, ?4) FROM job WHERE state = ?1 AND ((SELECT count(*) FROM job WHERE state = ?2) < ?3 "
       "AND service NOT IN (SELECT service FROM job WHERE state = ?2 GROUP BY service HAVING count(*) >= ?3 / 2) "
       "AND " +
-      LeavesAPlace("yields") + " AND " + LeavesAPlace("NOT yields") + " ORDER BY submitted, rowid LIMIT 1";
+      LeavesAPlace("yields") + " AND " + LeavesAPlace("NOT yields") +
+      " OR client NOT IN (SELECT client FROM job WHERE state = ?2) "
+      "AND (SELECT count(*) FROM job WHERE state = ?2) < 2 * ?3) ORDER BY submitted, rowid LIMIT 1";
   const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
-  SqliteStatement row(database, find, JobStatus::Submitted, JobStatus::Executing, places);
+  SqliteStatement row(database, find, JobStatus::Submitted, JobStatus::Executing, places, PresentMoment());
   if (!row.Next()) return std::nullopt;
   const auto text = [&](int column) { return String(row.Text(column)); };
-  return Job{text(0), {text(1), text(2), text(3), text(4), text(5), row.Integer(8) != 0}, text(6), text(7)};
+  return Job{text(0),
+             {text(1), text(2), text(3), text(4), text(5), row.Integer(8) != 0},
+             text(6),
+             text(7),
+             row.Integer(9) != 0,
+             row.Integer(10)};
 }
 
 std::optional<Job> Claim(SqliteConnection& database, const String& worker) {
   std::optional<Job> job = FindNext(database);
   if (job) {
-    database.Execute("UPDATE job SET state = ?, worker = ?, updated = ?, attempts = attempts + 1 WHERE id = ?",
-                     JobStatus::Executing, worker, PresentMoment(), job->id);
+    database.Execute(
+        "UPDATE job SET state = ?, worker = ?, updated = ?, begun = ?, attempts = attempts + 1 WHERE id = ?",
+        JobStatus::Executing, worker, PresentMoment(), job->begun, job->id);
   }
   return job;
 }
@@ -128,13 +145,42 @@ String PublicUrl(const String& url, const HostConfiguration& host, const String&
   return url.starts_with(OutputUrlPath(service)) ? base + url : url;
 }
 
-// A job that only reads ends with its server.
-struct ServerWatch final : WorkWatch {
-  explicit ServerWatch(const std::atomic<bool>& serverHasGone) : serverHasGone(serverHasGone) {}
-  bool MayGoOn(int64_t) noexcept override { return !(hasEnded = hasEnded || serverHasGone); }
+constexpr char kFullDisk[] = "The disk of the data is nearly full: its last tenth is kept free for edits.";
 
-  const std::atomic<bool>& serverHasGone;
-  bool hasEnded = false;
+bool IsOnFullDisk(const String& file) { return ReachesLastTenth(path(file).parent_path()); }
+
+// A job that only reads ends with its server. One of a caller who may not edit has a day, and ends when the disk of the
+// data is nearly full: while it reads, the log beside the data only grows.
+class JobWatch final : public WorkWatch {
+ public:
+  JobWatch(const Job& job, const std::atomic<bool>& serverHasGone) : m_job(job), m_serverHasGone(serverHasGone) {}
+
+  bool MayGoOn(int64_t now) noexcept override {
+    m_isGivenBack = m_isGivenBack || (m_job.request.onlyReads && m_serverHasGone);
+    if (m_job.isByReader && !m_objection && now >= m_nextLook) {
+      m_nextLook = now + kLookMilliseconds;
+      Ignore(Guarded([&] { m_objection = FindObjection(); }));
+    }
+    return !m_isGivenBack && !m_objection;
+  }
+
+  bool IsGivenBack() const { return m_isGivenBack; }
+  // Why it was ended; null for one that was not.
+  const char* Objection() const { return m_objection; }
+
+ private:
+  static constexpr int64_t kLookMilliseconds = 100;
+
+  const char* FindObjection() const {
+    if (PresentMoment() > m_job.begun + kMillisecondsPerDay) return "The job took more than a day.";
+    return std::ranges::any_of(OpenFiles(), IsOnFullDisk) ? kFullDisk : nullptr;
+  }
+
+  const Job& m_job;
+  const std::atomic<bool>& m_serverHasGone;
+  int64_t m_nextLook = 0;
+  bool m_isGivenBack = false;
+  const char* m_objection = nullptr;
 };
 
 struct Outcome {
@@ -149,6 +195,8 @@ Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
   host.Read(ParseJSON(job.configuration), {});
   if (host.logLevel) SetLogLevel(*host.logLevel);
   const ServiceDefinition& service = host.services.at(0);
+  // Already to open the data would hold its log.
+  if (job.isByReader && IsOnFullDisk(service.map)) Fail(E_ABORT, kFullDisk);
   const ComPtr<IPropertySet> environment = RestoreEnvironment(job, service.name);
 
   const JobRequest& request = job.request;
@@ -176,22 +224,25 @@ Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
 void Run(const HostConfiguration& host, const Job& job, const std::atomic<bool>& serverHasGone) {
   SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(host));
   Outcome outcome;
-  ServerWatch watch(serverHasGone);
+  JobWatch watch(job, serverHasGone);
   t_job = {&database, &job.id};
-  const HRESULT executed = Guarded([&] { outcome = Execute(host, job, job.request.onlyReads ? &watch : nullptr); });
+  const HRESULT executed = Guarded([&] { outcome = Execute(host, job, &watch); });
   t_job = {};
-  if (watch.hasEnded) {
+  if (watch.IsGivenBack()) {
     ClearErrorInfo();
     return database.Execute("UPDATE job SET state = ?, attempts = attempts - 1, percent = -1 WHERE id = ?",
                             JobStatus::Submitted, job.id);
   }
   auto& [result, error] = outcome;
   if (Failed(executed)) error = TakeFailureText(executed);
+  if (watch.Objection()) error = watch.Objection();
   FormattingLogger(kLogNotable, "RunJobs", kHostInformationCode)
       .Log("Job %s (%s) %s", job.id, job.request.operation, error.empty() ? "succeeded." : "failed: " + error);
   // The context holds the caller's token.
   database.Execute(
-      "UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL, configuration = NULL WHERE id = ?",
+      Format("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL, configuration = NULL, "
+             "input = %s WHERE id = ?",
+             kKeptInput),
       error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(), job.id);
 }
 

@@ -8,9 +8,11 @@
 #include "base/text.h"
 #include "host/environment.h"
 #include "host/host_log.h"
+#include "host/result_space.h"
+#include "host/service_environment.h"
 #include "host/state/databases.h"
 #include "host/state/job_queue.h"
-#include "json/document.h"
+#include "json/in_place.h"
 #include "json/serialize.h"
 #include "json/vocabulary.h"
 
@@ -19,10 +21,11 @@ namespace {
 
 // Nobody waits for the answer of a job, so it cannot carry data.
 String InputForLater(std::string_view given) {
-  const ComPtr<IJSONObject> json = ParseJSON(given);
+  const ComPtr<IJSONObject> json = ParseJSONInPlace(given);
   json->Remove(c_async);
   for (auto& [key, node] : json->Members()) {
-    if (EqualNoCase(node.Value().Text(), "kelvoTransportTypeEmbedded")) node = JSONNode::From("kelvoTransportTypeUrl");
+    if (String text; node.Get(&text) && EqualNoCase(text, "kelvoTransportTypeEmbedded"))
+      node = JSONNode::From("kelvoTransportTypeUrl");
   }
   return json->ToText();
 }
@@ -75,14 +78,18 @@ String SubmitJob(const JobRequest& request) {
   if (!service) Fail(E_UNEXPECTED, "A job needs a service.");
   const String input = InputForLater(request.input), context = ContextText(host), id = NewRandomId();
   const Moment now = PresentMoment();
+  const bool mayEdit = MayEdit(CurrentCaller());
+  const bool isByReader = !mayEdit || std::ranges::none_of(service->extensions, TakesEdits);
+  // It lies in the database's log for a while too.
+  if (isByReader) ClaimResultSpace(2 * input.size());
   OpenHostDatabase(HostDatabaseFile(host))
       .Execute(
           "INSERT INTO job(id, service, extension, operation, resource, input, capabilities, "
-          "context, configuration, state, submitted, updated, only_reads, yields) "
-          "VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
+          "context, configuration, state, submitted, updated, only_reads, yields, by_reader, client) "
+          "VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
           id, service->name, request.extension, request.operation, request.resource, input, request.capabilities,
           context, host.TextForService(*service), JobStatus::Submitted, now, now, request.onlyReads,
-          request.onlyReads || !MayEdit(CurrentCaller()));
+          request.onlyReads || !mayEdit, isByReader, Property<String>(GetServerEnvironment(), kClientKey).value_or(""));
   // The job is stored, and housekeeping tries again.
   WarnIfFailed(Guarded([&] { SeeToJobWorker(host); }), "The job worker did not start");
   return id;

@@ -1,5 +1,7 @@
 #include "host/map_requests.h"
 
+#include "json/in_place.h"
+
 namespace kelvo {
 namespace {
 
@@ -7,7 +9,7 @@ namespace {
 AskedLayer FindAskedLayer(const RestCall& call) {
   const auto given = call.ids.find("layers");
   if (given == call.ids.end()) {
-    return ReadDynamicLayer(ParseJSON(call.request.input));
+    return ReadDynamicLayer(ParseJSONInPlace(call.request.input));
   }
   const auto number = ParseInteger(given->second);
   if (!number || *number < 0 || !std::in_range<int32_t>(*number))

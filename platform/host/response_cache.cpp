@@ -8,8 +8,10 @@
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/rest.h"
+#include "host/result_space.h"
 #include "host/state/databases.h"
 #include "host/stores.h"
+#include "json/parameters.h"
 #include "json/writer.h"
 
 namespace kelvo::ResponseCache {
@@ -27,16 +29,23 @@ String StoredRequest(const CacheKey& key) {
   return service ? Format("%s %d %s", key.request, service->startedAt, service->map) : key.request;
 }
 
-std::map<String, Variant> SortedMembers(IJSONObject* object) {
-  std::map<String, Variant> members;
-  for (auto& [key, node] : object->Members()) members[key] = node.Value();
+std::map<std::string_view, JSONNode*> SortedMembers(IJSONObject* object) {
+  std::map<std::string_view, JSONNode*> members;
+  for (auto& [key, node] : object->Members()) members[key] = &node;
   return members;
+}
+
+void WriteSorted(const JSONName& name, const Variant& value, JSONWriter& writer);
+
+// What still lies in its text is taken as the client has written it.
+void WriteSorted(const JSONName& name, JSONNode& node, JSONWriter& writer) {
+  node.Unread().empty() ? WriteSorted(name, node.Value(), writer) : writer.WriteRaw(name, node.Unread());
 }
 
 void WriteSorted(const JSONName& name, const Variant& value, JSONWriter& writer) {
   if (const auto object = query<IJSONObject>(value.Object())) {
     writer.StartObject(name);
-    for (const auto& [key, member] : SortedMembers(object)) WriteSorted(key, member, writer);
+    for (const auto& [key, member] : SortedMembers(object)) WriteSorted(key, *member, writer);
     writer.EndObject();
   } else if (const auto array = query<IJSONArray>(value.Object())) {
     writer.StartArray(name);
@@ -50,6 +59,21 @@ void WriteSorted(const JSONName& name, const Variant& value, JSONWriter& writer)
 // The user, or the present date and time.
 bool NamesTheCircumstances(std::string_view text) { return ToLower(text).find("current_") != String::npos; }
 
+constexpr int64_t kLargestCache = 256 << 20;
+
+int64_t UsedBytes(SqliteConnection& database) {
+  return QueryNumber(database,
+                     "SELECT (page_count - freelist_count) * page_size "
+                     "FROM pragma_page_count, pragma_freelist_count, pragma_page_size");
+}
+
+bool ForgetOlderHalf(SqliteConnection& database) {
+  database.Execute(
+      "DELETE FROM answer WHERE rowid IN "
+      "(SELECT rowid FROM answer ORDER BY stored LIMIT (SELECT count(*) + 1 FROM answer) / 2)");
+  return database.Changes() > 0;
+}
+
 // An edit has its time before it is saved, and so long an answer may lack it.
 constexpr Moment kLongestSaving = 10'000;
 
@@ -62,7 +86,7 @@ String MakeRequestKey(IJSONObject* input, std::string_view format) {
   JSONWriter writer;
   writer.StartObject();
   for (const auto& [key, member] : SortedMembers(input)) {
-    if (!EqualNoCase(key, "token")) WriteSorted(key, member, writer);
+    if (!EqualNoCase(key, "token")) WriteSorted(key, *member, writer);
   }
   writer.EndObject();
   return Sha256Hex(writer.TakeText() + ToLower(format));
@@ -70,10 +94,10 @@ String MakeRequestKey(IJSONObject* input, std::string_view format) {
 
 bool IsCacheable(IJSONObject* input, std::string_view definition, bool tracksEditors, bool ownershipControl) {
   if (!input || tracksEditors || ownershipControl) return false;
-  for (const auto& [key, value] : SortedMembers(input)) {
-    if (value.IsNothing() || (value.IsText() && value.Text().empty())) continue;
+  for (const JSONMember& member : input->Members()) {
+    if (!IsGiven(input, member.key)) continue;
     for (std::string_view personal : kPersonalMembers) {
-      if (EqualNoCase(key, personal)) return false;
+      if (EqualNoCase(member.key, personal)) return false;
     }
   }
   return !NamesTheCircumstances(definition) && !NamesTheCircumstances(input->ToText());
@@ -112,6 +136,11 @@ std::optional<CachedAnswer> Get(const CacheKey& key, Moment edited) {
 
 bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
   SqliteConnection& database = OpenCache();
+  const auto size = std::ssize(answer.bytes);
+  if (ReachesLastTenth(CurrentHost().StateFolder(), 2 * answer.bytes.size())) return false;
+  // SQLite uses the pages again.
+  while (UsedBytes(database) + size > kLargestCache && ForgetOlderHalf(database)) {
+  }
   database.Execute(
       "REPLACE INTO answer SELECT service, layer, ?, ?, ?, ?, ?, ?, ? FROM policy WHERE service = ? AND layer = ?",
       key.extension, StoredRequest(key), edited, PresentMoment(), answer.contentType, answer.tag,

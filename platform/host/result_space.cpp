@@ -32,7 +32,7 @@ struct ResultFile {
 };
 
 // How many bytes are lacking when so many tenths of the disk are to stay free after so many more bytes.
-uint64_t Shortage(const path& folder, uint64_t tenths = 1, uint64_t wanted = 0) {
+uint64_t Shortage(const path& folder, uint64_t tenths, uint64_t wanted) {
   std::error_code error;
   const auto space = std::filesystem::space(folder, error);
   if (error) return 0;
@@ -74,13 +74,13 @@ uint64_t ExpectedSize(const std::vector<ResultFile>& files) {
 }
 
 // False when there is not enough. Before a result is begun it looks ahead, once the disk is rather full.
-bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginning) {
+bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginning, uint64_t wanted) {
   const path folder = host.OutputFolder("");
-  if (Shortage(folder, isBeginning ? 2 : 1) == 0) return true;
+  if (Shortage(folder, isBeginning ? 2 : 1, wanted) == 0) return true;
   NamedLock lock;
   lock.Take("results:" + folder.native(), kSpaceLockMilliseconds);
   const std::vector<ResultFile> files = FindDispensable(host, client);
-  uint64_t lacking = Shortage(folder, 1, isBeginning ? ExpectedSize(files) : 0);
+  uint64_t lacking = Shortage(folder, 1, wanted + (isBeginning ? ExpectedSize(files) : 0));
   size_t removed = 0;
   for (; removed < files.size() && lacking > 0; ++removed) {
     std::error_code error;
@@ -90,10 +90,12 @@ bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginn
     FormattingLogger(kLogDegraded, "ResultSpace", kHostWarningCode)
         .Log("The disk is nearly full: %d result files went before their time.", removed);
   }
-  return Shortage(folder) == 0;
+  return !ReachesLastTenth(folder, wanted);
 }
 
 }  // namespace
+
+bool ReachesLastTenth(const path& folder, uint64_t bytes) { return Shortage(folder, 1, bytes) > 0; }
 
 ResultSpace::ResultSpace(const HostConfiguration& host, IPropertySet* environment, WorkWatch* outer)
     : m_host(host),
@@ -112,7 +114,7 @@ bool ResultSpace::MayGoOn(int64_t now) noexcept {
   if (m_writes && !m_isUsedUp) {
     // The words of the running operation must stay as they are.
     std::optional<ErrorInfo> info = TakeErrorInfo();
-    WarnIfFailed(Guarded([&] { m_isUsedUp = !MakeRoom(m_host, m_client, isBeginning); }),
+    WarnIfFailed(Guarded([&] { m_isUsedUp = !MakeRoom(m_host, m_client, isBeginning, std::exchange(m_claimed, 0)); }),
                  "The room for results is unknown");
     if (info) SetErrorInfo(std::move(*info));
   }
@@ -120,9 +122,10 @@ bool ResultSpace::MayGoOn(int64_t now) noexcept {
   return !m_isUsedUp;
 }
 
-void ClaimResultSpace() {
+void ClaimResultSpace(uint64_t bytes) {
   if (!t_space) return;
   t_space->m_writes = true;
+  t_space->m_claimed = bytes;
   t_space->m_nextLook = 0;
   CheckDeadline();
 }

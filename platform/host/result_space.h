@@ -1,14 +1,18 @@
 #pragma once
 
+#include <filesystem>
 #include <string_view>
 
 #include "base/deadline.h"
 #include "base/property_set.h"
 
-// Result files may fill the disk only up to its last tenth, in which edits are still saved.
+// What is no edit may fill a disk only up to its last tenth, in which edits are still saved.
 namespace kelvo {
 
 struct HostConfiguration;
+
+// Whether so many bytes more would reach into it, on the disk of that folder.
+bool ReachesLastTenth(const std::filesystem::path& folder, uint64_t bytes = 0);
 
 // One request's part in that, on its thread. When the room runs out, results go before their day is over: the oldest of
 // the request's own client first, then those of others that are older than an hour. If that is not enough, the request
@@ -27,7 +31,7 @@ class ResultSpace final : public WorkWatch {
   bool IsUsedUp() const { return m_isUsedUp; }
 
  private:
-  friend void ClaimResultSpace();
+  friend void ClaimResultSpace(uint64_t bytes);
   friend void KeepResult(std::string_view file);
 
   const HostConfiguration& m_host;
@@ -35,13 +39,14 @@ class ResultSpace final : public WorkWatch {
   WorkWatch* m_outer;
   ResultSpace* m_outerSpace;
   int64_t m_nextLook = 0;
+  uint64_t m_claimed = 0;
   bool m_writes = false;
   bool m_isUsedUp = false;
 };
 
-// Before a request writes results: fails when there is no room, which is then watched until the request ends. Nothing
-// happens outside of a host.
-void ClaimResultSpace();
+// Before a request writes results, of which so many bytes are certain: fails when there is no room, which is then
+// watched until the request ends. Nothing happens outside of a host.
+void ClaimResultSpace(uint64_t bytes = 0);
 // Notes whose that result file is.
 void KeepResult(std::string_view file);
 

@@ -64,6 +64,8 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
   });
   m_isStarted = true;
   if (surveyed != WorkEnd::done) m_pool.Close();
+  if (!m_status.definition->webhooks.empty())
+    m_webhooks = std::make_unique<WebhookDelivery>(m_host, m_status.definition);
 }
 
 std::unique_ptr<ServiceInstance> RunningService::BuildInstance() {

@@ -6,6 +6,7 @@
 
 #include "host/container.h"
 #include "host/pool/worker_pool.h"
+#include "host/state/housekeeper.h"
 
 namespace kelvo {
 
@@ -24,7 +25,10 @@ class RunningService {
   RestResponse HandleMessage(std::string_view type, std::string_view message, IPropertySet* environment);
 
   // Waits for running requests and ends the instances.
-  void Close() { m_pool.Close(); }
+  void Close() {
+    m_webhooks.reset();
+    m_pool.Close();
+  }
 
  private:
   struct Route {
@@ -45,6 +49,7 @@ class RunningService {
   std::map<String, std::vector<Route>, NoCaseLess> m_routes;  // Of the types that answer.
   bool m_isStarted = false;
   WorkerPool m_pool;
+  std::unique_ptr<WebhookDelivery> m_webhooks;  // null where nobody listens
 };
 
 }  // namespace kelvo

@@ -24,6 +24,11 @@ String EventsOfAll(const std::vector<WebhookDefinition>& webhooks) {
   return Join(events, ",");
 }
 
+// All others let their callers change the data.
+constexpr std::string_view kReadingCapabilities[] = {"Query",        "Extract",        "Uploads",   "Editing",
+                                                     "Sync",         "ChangeTracking", "lockInfos", "versionInfos",
+                                                     "startReading", "stopReading",    "conflicts", "differences"};
+
 }  // namespace
 
 ComPtr<IPropertySet> MakePropertySet(const Settings& settings) {
@@ -52,6 +57,12 @@ ComPtr<IPropertySet> MakeServiceEnvironment(const HostConfiguration& host, const
 bool HasCapability(std::string_view capabilities, std::string_view word) {
   const std::vector<String> words = Split(capabilities, ",");
   return std::any_of(words.begin(), words.end(), [&](const String& own) { return EqualNoCase(own, word); });
+}
+
+bool TakesEdits(const ExtensionDefinition& extension) {
+  return std::ranges::any_of(Split(extension.capabilities.value_or(""), ","), [](const String& word) {
+    return std::ranges::none_of(kReadingCapabilities, [&](std::string_view own) { return EqualNoCase(own, word); });
+  });
 }
 
 }  // namespace kelvo

@@ -14,6 +14,8 @@ ComPtr<IPropertySet> MakePropertySet(const Settings& settings);
 
 // Whether the words, joined by commas, hold that one.
 bool HasCapability(std::string_view capabilities, std::string_view word);
+// Whether any of its capabilities lets callers change the data.
+bool TakesEdits(const ExtensionDefinition& extension);
 // Whether it is a word for what an account may do.
 bool IsPrivilege(std::string_view word);
 

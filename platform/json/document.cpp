@@ -30,10 +30,11 @@ String Spell(const Value& value) {
 
 // Null, with the reason in `problem`, when the text is no such document.
 template <class Document>
-ComPtr<Document> Parse(std::string_view text, String* problem, LongLists lists) {
+ComPtr<Document> Parse(std::string_view text, String* problem, LargeValues largeOnes = LargeValues::read,
+                       size_t* count = nullptr) {
   if (text.empty()) return Make<Document>();
   ComPtr<Document> document;
-  JSONNode root = ParseNode(text, problem, lists);
+  JSONNode root = ParseNode(text, problem, largeOnes, count);
   if (!root.Get(&document) && !root.IsAbsent()) {
     *problem =
         Format("Invalid JSON: %s is expected.", std::is_same_v<Document, IJSONObject> ? "an object" : "an array");
@@ -41,10 +42,10 @@ ComPtr<Document> Parse(std::string_view text, String* problem, LongLists lists) 
   return document;
 }
 
-template <class Document>
-ComPtr<Document> ParseOrFail(std::string_view text, LongLists lists) {
+template <class Document, class... Options>
+ComPtr<Document> ParseOrFail(std::string_view text, Options... options) {
   String problem;
-  ComPtr<Document> document = Parse<Document>(text, &problem, lists);
+  ComPtr<Document> document = Parse<Document>(text, &problem, options...);
   if (!document) Fail(E_INVALIDARG, problem);
   return document;
 }
@@ -54,14 +55,6 @@ bool IsOwnSpelling(const JSONNode& node, std::string_view text) {
   JSONWriter writer;
   node.WriteTo(&writer, {});
   return writer.TakeText() == text;
-}
-
-void AddTyped(IJSONObject* object, std::string_view key, std::string_view text, LongLists lists) {
-  String problem;
-  JSONNode node = ParseNode(text, &problem, lists);
-  const Variant value = node.Value();
-  const bool isTyped = value.Object() || (!value.IsNothing() && !value.IsText() && IsOwnSpelling(node, text));
-  object->Put(key, isTyped ? value : Variant(String(text)));
 }
 
 }  // namespace
@@ -199,13 +192,13 @@ ComPtr<IJSONArray> MakeJSONArray() { return Make<IJSONArray>(); }
 
 template <class Document>
 ComPtr<Document> ParseJSON(std::string_view text) {
-  return ParseOrFail<Document>(text, LongLists::read);
+  return ParseOrFail<Document>(text);
 }
 
 template <class Document>
 ComPtr<Document> TryParseJSON(std::string_view text) {
   String problem;
-  return Parse<Document>(text, &problem, LongLists::read);
+  return Parse<Document>(text, &problem);
 }
 
 template <class Document>
@@ -226,20 +219,27 @@ std::optional<String> TextMember(IJSONObject* object, std::string_view key) {
   return object->Kind(key) == JSONKind::text ? Member<String>(object, key) : std::nullopt;
 }
 
-void AddFormValue(IJSONObject* object, std::string_view key, std::string_view text) {
-  AddTyped(object, key, text, LongLists::read);
+ComPtr<IJSONObject> ParseJSONInPlace(std::string_view text, size_t* count) {
+  return ParseOrFail<IJSONObject>(text, LargeValues::opened, count);
 }
 
-void AddFormValueInPlace(IJSONObject* object, std::string_view key, std::string_view text) {
-  AddTyped(object, key, text, LongLists::leftInText);
+ComPtr<IJSONObject> TryParseJSONInPlace(std::string_view text) {
+  String problem;
+  return Parse<IJSONObject>(text, &problem, LargeValues::opened);
 }
 
-ComPtr<IJSONObject> ParseJSONInPlace(std::string_view text) {
-  return ParseOrFail<IJSONObject>(text, LongLists::leftInText);
+void AddFormValue(IJSONObject* object, std::string_view key, std::string_view text, size_t* count) {
+  String problem;
+  JSONNode node = ParseNode(text, &problem, LargeValues::left, count);
+  const JSONKind kind = node.Kind();
+  const bool isContainer = kind == JSONKind::object || kind == JSONKind::array;
+  const bool isTyped = isContainer || (kind > JSONKind::null && kind != JSONKind::text && IsOwnSpelling(node, text));
+  object->PutNode(String(key), isTyped ? std::move(node) : JSONNode(JSONKind::text, text));
 }
 
 ComPtr<IJSONObject> PeekObject(IJSONArray* array, int32_t index) {
-  if (const std::string_view unread = array->Unread(index); !unread.empty()) return ParseJSON(unread);
+  const std::string_view unread = array->Unread(index);
+  if (!unread.empty() && array->Kind(index) == JSONKind::object) return ParseJSON(unread);
   ComPtr<IJSONObject> object;
   array->Get(index, &object);
   return object;

@@ -41,11 +41,11 @@ class JSONNode {
   static JSONNode OfNumber(double number);
   // Ready JSON, written as it is and parsed only when somebody asks for it.
   static JSONNode OfRaw(std::string_view json);
-  // An object that has been checked and stays in its text until it is asked for.
-  static JSONNode OfUnread(std::string_view object);
+  // An object or array that has been checked and stays in its text until it is asked for.
+  static JSONNode OfUnread(JSONKind kind, std::string_view json);
 
   bool IsAbsent() const { return m_kind == JSONKind::absent && !m_isRaw; }
-  // Empty unless the node is such an object.
+  // Empty unless the node is such a one.
   std::string_view Unread() const { return m_unread; }
   // Ready JSON that does not parse is absent to all who ask.
   JSONKind Kind();
@@ -151,7 +151,7 @@ class IJSONArray final : public ClassObject<IJSONArray> {
     return Has(index) ? m_elements[index].Get(value) : JSONNode().Get(value);
   }
   Variant GetVariant(int32_t index) { return Has(index) ? m_elements[index].Value() : Variant(); }
-  // Empty unless that element is an object that still lies in its text.
+  // Empty unless that element still lies in its text.
   std::string_view Unread(int32_t index) const { return Has(index) ? m_elements[index].Unread() : ""; }
 
   void Put(const Variant& value) { m_elements.push_back(JSONNode::From(value)); }
@@ -200,9 +200,5 @@ std::optional<T> Member(IJSONObject* object, std::string_view key) {
 
 // None for a member that is no text; Member would also take a number.
 std::optional<String> TextMember(IJSONObject* object, std::string_view key);
-
-// A form parameter of a request: "true", "false", a number spelt as we would write it, and a whole object or array
-// become that; all else stays text.
-void AddFormValue(IJSONObject* object, std::string_view key, std::string_view text);
 
 }  // namespace kelvo

@@ -12,7 +12,7 @@
 #include "com/date.h"
 #include "com/guid.h"
 #include "json/code_table.h"
-#include "json/document.h"
+#include "json/in_place.h"
 
 // The parameters of an operation are a struct with what it uses, and a table of its keys with the reader of each:
 //
@@ -266,7 +266,8 @@ struct ParameterTable {
   std::span<const ParameterName> names;
 
   void Read(IJSONObject* input, Parameters* parameters) const { read(input, parameters); }
-  void Read(std::string_view json, Parameters* parameters) const { read(ParseJSON(json), parameters); }
+  // `json` must outlive the parameters.
+  void Read(std::string_view json, Parameters* parameters) const { read(ParseJSONInPlace(json), parameters); }
 };
 
 // One table of several.

@@ -54,7 +54,7 @@ class ApplyEditsOperation {
 };
 
 void ApplyEditsOperation::CheckAndApplyToLayer() {
-  m_parameters = ReadInPlace(kLayerEditsParameters, m_call.request.input);
+  kLayerEditsParameters.Read(m_call.request.input, &m_parameters);
   m_layer = &GetDataTable(m_call);
   CheckTimeReference(*m_layer, m_parameters, m_answers);
   CheckLayerEditable(*m_layer, m_answers);
@@ -67,7 +67,7 @@ void ApplyEditsOperation::CheckAndApplyToLayer() {
 }
 
 void ApplyEditsOperation::CheckAndApplyToService() {
-  m_parameters = ReadInPlace(kServiceEditsParameters, m_call.request.input);
+  kServiceEditsParameters.Read(m_call.request.input, &m_parameters);
   RefuseEditsBesideUpload();
   if (m_parameters.async) return Submit();
   m_answers.UseResultFileInJob();

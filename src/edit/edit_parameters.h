@@ -1,6 +1,5 @@
 #pragma once
 
-#include "json/in_place.h"
 #include "json/vocabulary.h"
 #include "map/query_parameters.h"
 #include "module/platform.h"
@@ -112,13 +111,5 @@ extern const ParameterTable<AttachmentEditParameters> kAddAttachmentParameters, 
     kDeleteAttachmentsParameters;
 extern const ParameterTable<ReservationParameters> kReserveParameters, kReturnParameters;
 extern const ParameterTable<AppendParameters> kLayerAppendParameters, kServiceAppendParameters;
-
-// For requests with long lists, which stay in `json`: it must outlive them.
-template <class Parameters>
-Parameters ReadInPlace(const ParameterTable<Parameters>& table, std::string_view json) {
-  Parameters parameters;
-  table.Read(ParseJSONInPlace(json), &parameters);
-  return parameters;
-}
 
 }  // namespace orvane

@@ -61,7 +61,8 @@ class FeatureOperation {
 
 void FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   const bool isAdd = kind == EditOperationKind::Add;
-  const FeaturesParameters parameters = ReadInPlace(isAdd ? kAddParameters : kUpdateParameters, m_call.request.input);
+  FeaturesParameters parameters;
+  (isAdd ? kAddParameters : kUpdateParameters).Read(m_call.request.input, &parameters);
   m_layer = &GetDataTable(m_call);
   CheckTimeReference(*m_layer, parameters, m_answers);
   CheckLayerEditable(*m_layer, m_answers);

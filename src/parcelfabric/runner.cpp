@@ -4,6 +4,7 @@
 
 #include "base/errors.h"
 #include "geodatabase/edits.h"
+#include "json/in_place.h"
 #include "networks/topology.h"
 #include "parcelfabric/layer_rules.h"
 #include "parcelfabric/operations.h"
@@ -51,7 +52,7 @@ class Runner {
 
   void Run() {
     const ComPtr<IJSONObject> input =
-        m_trace.Step("Invalid input JSON", [&] { return ParseJSON(m_call.request.input); });
+        m_trace.Step("Invalid input JSON", [&] { return ParseJSONInPlace(m_call.request.input); });
     RequireFormat(m_call);
     const HRESULT result = Guarded([&] { Perform(input); });
     if (Failed(result)) AnswerFailure(result, m_call.response);

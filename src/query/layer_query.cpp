@@ -2,6 +2,7 @@
 #include "geodatabase/snapshot.h"
 #include "geometry/unreadable_reference.h"
 #include "host/map_requests.h"
+#include "json/in_place.h"
 #include "json/vocabulary.h"
 #include "layer/abilities.h"
 #include "layer/fields.h"
@@ -222,7 +223,7 @@ void CheckParameters(const QueryParameters& parameters, const ServerAndRestLogRe
 }
 
 void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
-  const ComPtr<IJSONObject> input = TryParseJSON(call.request.input);
+  const ComPtr<IJSONObject> input = TryParseJSONInPlace(call.request.input);
   QueryParameters parameters;
   const HRESULT read = input ? Guarded([&] { kQueryParameters.Read(input, &parameters); }) : S_FALSE;
   // Before the query's lines in the log, and without its tag and its cache.

@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "geodatabase/versions.h"
+#include "json/in_place.h"
 #include "service/graphic_orvane.h"
 #include "writers/feature_options.h"
 
@@ -42,7 +43,7 @@ bool IsBudgetSpent(int32_t budget, std::string_view method) {
 }
 
 ComPtr<IJSONObject> ParseQueryInput(const ServiceCall& call, const ServerAndRestLogReporter& reporter) {
-  if (ComPtr<IJSONObject> input = TryParseJSON(call.request.input)) return input;
+  if (ComPtr<IJSONObject> input = TryParseJSONInPlace(call.request.input)) return input;
   Fail(reporter.RefuseWithStatus(400, "Parser error: Some parameters could not be recognized."));
 }
 

@@ -1,5 +1,6 @@
 #include "sibling/operation.h"
 
+#include "json/in_place.h"
 #include "request/jobs.h"
 
 namespace orvane {
@@ -36,7 +37,7 @@ HRESULT SiblingOperation::ReportKey(HRESULT failure, std::string_view key) const
 
 ComPtr<IJSONObject> SiblingOperation::ParseInput(const char* failure) const {
   RequireFormat(call);
-  return Check([&] { return ParseJSON(call.request.input); }, failure);
+  return Check([&] { return ParseJSONInPlace(call.request.input); }, failure);
 }
 
 void SiblingOperation::AnswerWithJob(bool onlyReads) const {

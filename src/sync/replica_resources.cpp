@@ -1,5 +1,6 @@
 #include "geodatabase/replicas.h"
 #include "host/host_log.h"
+#include "json/in_place.h"
 #include "request/answers.h"
 #include "request/parameters.h"
 #include "request/refusals.h"
@@ -37,7 +38,7 @@ template <class Parameters>
 Parameters ReadParameters(const ServiceCall& call, const ServerAndRestLogReporter& reporter,
                           const ParameterTable<Parameters>& keys) {
   Parameters parameters;
-  const ComPtr<IJSONObject> input = TryParseJSON(call.request.input);
+  const ComPtr<IJSONObject> input = TryParseJSONInPlace(call.request.input);
   if (!input) Fail(reporter.RefuseWithStatus(400, kUnreadable));
   keys.Read(input, &parameters);
   return parameters;

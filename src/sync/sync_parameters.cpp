@@ -5,6 +5,7 @@
 #include "base/markup.h"
 #include "com/stream.h"
 #include "geometry/encoding.h"
+#include "json/in_place.h"
 #include "module/messages.h"
 #include "sync/keys.h"
 
@@ -269,7 +270,7 @@ constexpr ParameterKey<P> kChangesKeys[] = {
 constexpr auto kAllChangesKeys = Joined(kCommonKeys, kChangesKeys);
 
 ComPtr<IJSONObject> ReadRequest(std::string_view operationInput) {
-  const ComPtr<IJSONObject> request = ParseJSON(operationInput);
+  const ComPtr<IJSONObject> request = ParseJSONInPlace(operationInput);
   String uploadId;
   TakeOrRefuse(request, kRequestUploadId, &uploadId);
   return uploadId.empty() ? request : OpenUploadedJson(uploadId);

@@ -336,6 +336,10 @@ TEST_F(DoorTest, RequestsOnOneConnectionStayApart) {
   EXPECT_EQ(answers("\r\n\r\n" + get), 1U);
   // Also of a client who never ends the connection itself.
   EXPECT_EQ(answers("GET " + kProbe + " HTTP/1.1\r\nHost: a\r\nConnection: Close\r\n\r\n" + get), 1U);
+  // An old client is promised nothing that does not hold: a proxy would send the next request after it.
+  RawConnection old(door->Port());
+  old.Send("GET " + kProbe + " HTTP/1.0\r\nHost: a\r\nConnection: keep-alive\r\n\r\n" + get);
+  EXPECT_THAT(old.Finish(), AllOf(HasSubstr("Connection: close"), Not(HasSubstr("Keep-Alive"))));
   // A body that nobody read is never taken for the next request.
   EXPECT_EQ(answers(Format("POST /nothing HTTP/1.1\r\nHost: a\r\nContent-Length: %d\r\n\r\n%s", get.size(), get)), 1U);
 }

@@ -3,6 +3,7 @@
 #include <future>
 #include <thread>
 
+#include "base/caller.h"
 #include "base/deadline.h"
 #include "com/error_info.h"
 #include "host/environment.h"
@@ -118,6 +119,47 @@ TEST_F(JobsTest, ThoseThatReadAndThoseThatWriteLeaveAPlaceToEachOther) {
     handler = nullptr;
     for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
   }
+}
+
+TEST_F(JobsTest, AClientWhoseJobsFillThePlacesLeavesOneToEveryOther) {
+  Start();
+  std::vector<String> ids;
+  const auto submitAs = [&](const char* client, const char* operation) {
+    Must(environment->SetProperty(kClientKey, client));
+    ids.push_back(Submit({.extension = "Probe", .operation = operation, .onlyReads = true}));
+  };
+  for (unsigned i = 0; i < 4 + std::thread::hardware_concurrency(); ++i) submitAs("hog", "query");
+  for (const char* client : {"ann", "bob"}) submitAs(client, "run");
+  std::atomic<int> othersRan = 0;
+  handler = [&](RestCall& call) {
+    if (call.request.operation == "run") ++othersRan;
+    EXPECT_TRUE(Eventually([&] { return othersRan == 2; }));
+  };
+  Work();
+  handler = nullptr;
+  for (const String& id : ids) EXPECT_EQ(Job(id).status, JobStatus::Succeeded);
+}
+
+TEST_F(JobsTest, OneOfAReaderEndsADayAfterItsFirstStartAndItsInputGoes) {
+  Town().extensions = {{"Probe", "Create"}};
+  Start();
+  const char* const input = R"({"replicaName":"Field","where":"long"})";
+  std::map<String, String> ids;
+  for (const char* privileges : {"edit", ""}) {
+    Must(environment->SetProperty(c_portalPrivileges, privileges));
+    ids[privileges] = Submit({"Probe", "run", "", input});
+  }
+  Sql("UPDATE job SET begun = submitted - 86500000");
+  handler = [&](RestCall&) {
+    if (CurrentCaller().mayEdit) return;
+    EXPECT_TRUE(Eventually([] { return IsPastDeadline(); }));
+  };
+  Work();
+  handler = nullptr;
+  EXPECT_EQ(Job(ids["edit"]).status, JobStatus::Succeeded);
+  EXPECT_EQ(Job(ids[""]).status, JobStatus::Failed);
+  EXPECT_EQ(Job(ids[""]).error, "The job took more than a day.");
+  EXPECT_EQ(Job(ids[""]).request.input, R"({"replicaName":"Field"})");
 }
 
 TEST_F(JobsTest, AStateFolderThatWasDeletedIsMadeAnew) {

@@ -9,6 +9,7 @@
 #include "base/hash.h"
 #include "geodatabase/work.h"
 #include "host/environment.h"
+#include "host/http/body_room.h"
 #include "host/probe.h"
 #include "host/service_environment.h"
 
@@ -73,6 +74,28 @@ TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
     connection.Send(request);
     EXPECT_THAT(connection.Finish(), StartsWith(Format("HTTP/1.1 %d", status))) << what;
   }
+}
+
+TEST_F(LimitsTest, AnUploadThatWouldFillTheDiskIsRefusedBeforeItIsSent) {
+  configuration.maxUploadSize = std::numeric_limits<int64_t>::max();
+  Open();
+  RawConnection connection(door->Port());
+  const auto size = std::filesystem::space(folder.Path()).available;
+  connection.Send(
+      Format("POST /rest/services/town/Probe/uploads/upload HTTP/1.1\r\nHost: a\r\n%sContent-Length: %d\r\n\r\n",
+             kParts, size));
+  EXPECT_THAT(connection.Finish(), StartsWith("HTTP/1.1 503"));
+}
+
+TEST(BodyRoom, WorkThatNeedsMoreThanThereIsWaitsUntilItIsAlone) {
+  BodyRoom room(1'000'000);
+  std::optional<BodyRoom::Body> first(std::in_place, room, -1);
+  BodyRoom::Body second(room, -1);
+  EXPECT_TRUE(first->AddForWork(5'000'000));
+  auto waiting = std::async(std::launch::async, [&] { return second.AddForWork(5'000'000); });
+  EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
+  first.reset();
+  EXPECT_TRUE(waiting.get());
 }
 
 TEST_F(LimitsTest, ClientsWhoDawdleOverTheirBodiesMakeRoom) {

@@ -67,6 +67,17 @@ TEST_F(StoresTest, TheCacheGivesOnlyFreshAnswersOfLayersWithAPolicy) {
   EXPECT_FALSE(ResponseCache::Get(key(0), 1000));
 }
 
+TEST_F(StoresTest, TheCacheForgetsItsOlderHalfWhenItIsFull) {
+  const RequestScope scope(nullptr, &configuration, &Town());
+  ResponseCache::SetLayerPolicies("town", {{0, 600}});
+  const CachedAnswer large{String(30'000'000, 'a')};
+  const auto key = [](int i) { return CacheKey{"town", "Probe", 0, std::to_string(i)}; };
+  for (int i = 0; i < 12; ++i) EXPECT_TRUE(ResponseCache::Put(key(i), 1000, large));
+  EXPECT_FALSE(ResponseCache::Get(key(0), 1000));
+  EXPECT_TRUE(ResponseCache::Get(key(11), 1000));
+  EXPECT_LT(std::filesystem::file_size(CacheDatabaseFile(configuration)), 300'000'000);
+}
+
 TEST(ResponseCache, KeysIgnoreOrderAndCredentialsAndPersonalAnswersAreNotKept) {
   using namespace ResponseCache;
   const String key = MakeRequestKey(Json(R"({"a":1,"g":{"x":1,"y":[1,2]}})"), "json");

@@ -1,5 +1,3 @@
-#include "json/document.h"
-
 #include <gtest/gtest.h>
 
 #include "base/collections.h"
@@ -7,6 +5,7 @@
 #include "base/time.h"
 #include "com/error_info.h"
 #include "com/stream.h"
+#include "json/in_place.h"
 #include "support/geodatabase.h"
 
 namespace kelvo {

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "base/text.h"
 #include "support/geodatabase.h"
+#include "support/seed.h"
 
 namespace kelvo {
 namespace {
@@ -53,6 +56,56 @@ TEST(JSONInPlace, AListWithHalvesOfCharactersOutlivesItsMendedText) {
   const ComPtr<IJSONArray> rows = RowsOf(ParseJSONInPlace(text));
   EXPECT_EQ(Member<String>(PeekObject(rows, kCount), "cut"), "\uFFFD");
   EXPECT_EQ(Member<int32_t>(PeekObject(rows, kCount - 1), "id"), kCount - 1);
+}
+
+// Lists and objects of all sizes, within each other.
+String RandomJson(std::mt19937& random, int depth) {
+  const unsigned kind = random() % (depth > 0 ? 6 : 4);
+  if (kind < 4) return std::array{"null", "true", "17", R"("a \"text\"")"}[kind];
+  const bool isObject = kind == 5;
+  String text = isObject ? "{" : "[";
+  for (unsigned i = 0, size = random() % (random() % 8 == 0 ? 200 : 8); i < size; ++i) {
+    if (i > 0) text += ",";
+    if (isObject) text += Format(R"("k%d":)", i);
+    text += RandomJson(random, depth - 1);
+  }
+  return text + (isObject ? "}" : "]");
+}
+
+void ReadAll(const Variant& value) {
+  if (const auto object = query<IJSONObject>(value.Object())) {
+    for (JSONMember& member : object->Members()) ReadAll(member.node.Value());
+  } else if (const auto array = query<IJSONArray>(value.Object())) {
+    for (int32_t i = 0; i < array->Count(); ++i) ReadAll(array->GetVariant(i));
+  }
+}
+
+TEST(JSONInPlace, WhatIsReadLaterIsWhatStoodThere) {
+  std::mt19937 random(test::Seed(1));
+  for (int i = 0; i < 300; ++i) {
+    const String text = R"({"root":)" + RandomJson(random, 4) + "}";
+    const ComPtr<IJSONObject> document = ParseJSONInPlace(text);
+    ASSERT_EQ(document->ToText(), text);
+    ReadAll(document.Get());
+    ASSERT_EQ(document->ToText(), text);
+  }
+}
+
+TEST(JSONInPlace, CountsWhatMayBeReadAndOfManyFeaturesTheLargest) {
+  String numbers = "[0";
+  for (int i = 1; i < 1000; ++i) numbers += ",0";
+  numbers += "]";
+  String features = "[{}";
+  for (int i = 1; i < 300; ++i) features += R"(,{"ring":)" + (i < 200 ? "0" : numbers) + "}";
+  const auto count = [](const String& list) {
+    size_t values = 0;
+    ParseJSONInPlace(R"({"list":)" + list + "}", &values);
+    return values;
+  };
+  EXPECT_EQ(count(numbers), 1002);
+  features += "]";
+  EXPECT_GT(count(features), 1000);
+  EXPECT_LT(count(features), 2000);
 }
 
 TEST(JSONInPlace, ChecksTheWholeTextAtOnce) {

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/sqlite.h"
+#include "json/in_place.h"
 #include "json/writer.h"
 #include "routes/all_routes.h"
 #include "support/geodatabase.h"

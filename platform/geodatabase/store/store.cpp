@@ -321,6 +321,14 @@ void Store::Seal() {
   m_connection.Close();
 }
 
+std::vector<String> OpenFiles() {
+  std::vector<String> files;
+  for (const std::weak_ptr<Store>& known : t_stores) {
+    if (const std::shared_ptr<Store> store = known.lock()) files.push_back(store->Options().file);
+  }
+  return files;
+}
+
 void CountConnections(int32_t* down, int32_t* available) {
   int32_t counts[2] = {};
   for (const std::weak_ptr<Store>& known : t_stores) {

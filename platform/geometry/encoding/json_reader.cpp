@@ -6,6 +6,7 @@
 #include "geometry/encoding.h"
 #include "geometry/encoding/curves.h"
 #include "geometry/parameters.h"
+#include "json/in_place.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
@@ -235,7 +236,7 @@ Shape ReadShape(IJSONObject* json, GeometryType expected) {
 Envelope ReadEnvelope(IJSONObject* json) { return ReadShape(json, GeometryType::Any).Bounds(); }
 
 Shape ParseShape(std::string_view text, GeometryType expected) {
-  if (Trim(text).starts_with('{')) return ReadShape(ParseJSON(text), expected);
+  if (Trim(text).starts_with('{')) return ReadShape(ParseJSONInPlace(text), expected);
   Shape shape;
   ParseNumbers(text, &shape);
   FitType(expected, &shape);

@@ -20,17 +20,6 @@ bool IsOwner(const Account& account, const ServiceDefinition& service) {
 
 const Account kAnonymous;
 
-// All others let their callers change the data.
-constexpr std::string_view kReadingCapabilities[] = {"Query",        "Extract",        "Uploads",   "Editing",
-                                                     "Sync",         "ChangeTracking", "lockInfos", "versionInfos",
-                                                     "startReading", "stopReading",    "conflicts", "differences"};
-
-bool TakesEdits(const ExtensionDefinition& extension) {
-  return std::ranges::any_of(Split(extension.capabilities.value_or(""), ","), [](const String& word) {
-    return std::ranges::none_of(kReadingCapabilities, [&](std::string_view own) { return EqualNoCase(own, word); });
-  });
-}
-
 const Account& AnonymousAccount(const HostConfiguration& host) {
   const auto listed = std::ranges::find(host.accounts, "", &Account::user);
   return listed == host.accounts.end() ? kAnonymous : *listed;

@@ -1,10 +1,13 @@
 #include "host/door/parameters.h"
 
+#include <algorithm>
+
 #include "base/large_text.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "host/door/accounts.h"
 #include "host/http/multipart_form.h"
+#include "host/result_space.h"
 #include "host/state/databases.h"
 #include "json/in_place.h"
 #include "json/vocabulary.h"
@@ -14,13 +17,17 @@ namespace {
 
 constexpr char kToken[] = "token";
 constexpr int32_t kMostParameters = 1000;
-constexpr size_t kLargeValue = 64 << 10;
+// Of one that a service has read from JSON.
+constexpr size_t kBytesOfValue = 50;
 // One less than a document may have, since the input is one more object around it.
 constexpr int kDeepestValue = 255;
 
 // A packed body may unpack to so many times its size; a small one to more, as far as it stays small.
 constexpr int64_t kLargestPackingRatio = 100;
 constexpr int64_t kAlwaysUnpacked = 1 << 20;
+
+// How much of a file comes between two looks at the disk.
+constexpr int64_t kLookInterval = 1 << 20;
 
 bool IsMultipart(const HttpRequest& request) { return MultipartForm::IsType(request.Header("Content-Type")); }
 
@@ -91,7 +98,8 @@ String RequestInput::ReadBytes(HttpRequest& request) {
   return bytes;
 }
 
-String RequestInput::TakeInput() {
+String RequestInput::TakeInput(HttpRequest& request) {
+  if (!request.KeepWhileServed(m_values * kBytesOfValue)) RefuseForRoom();
   String json = m_input->ToText();
   m_input->RemoveAll();
   m_texts.clear();
@@ -100,13 +108,15 @@ String RequestInput::TakeInput() {
 
 void RequestInput::ReadObject(String text) {
   ComPtr<IJSONObject> body;
-  const HRESULT parsed = Guarded([&] { body = ParseJSONInPlace(m_texts.emplace_front(std::move(text))); });
+  const HRESULT parsed = Guarded([&] { body = ParseJSONInPlace(m_texts.emplace_front(std::move(text)), &m_values); });
   if (Failed(parsed)) Fail(AnswerError(m_refusal, parsed));
   for (auto& [name, node] : body->Members()) {
     Count();
     if (name == kToken) {
       TakeToken(node.Value().AsText());
     } else {
+      // A service may read a text as one more document.
+      if (node.Kind() == JSONKind::text) m_values += std::ranges::count(node.Value().Text(), ',');
       m_input->PutNode(name, std::move(node));
       DropForgedFile(name);
     }
@@ -146,8 +156,9 @@ void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&
   if (isPacked && IsMultipart(request)) Refuse(415, "A multipart form must not be packed.");
   const int64_t announced = AnnouncedSize(request);
   CheckSize(announced, IsMultipart(request) ? 0 : announced);
+  if (IsMultipart(request)) CheckDisk(announced);
 
-  int64_t all = 0, besideFiles = 0;
+  int64_t all = 0, besideFiles = 0, nextLook = kLookInterval;
   bool inFile = false;
   const auto take = [&](std::string_view piece) {
     all += std::ssize(piece);
@@ -156,6 +167,10 @@ void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&
     if (isPacked && all > kAlwaysUnpacked && all / kLargestPackingRatio > announced)
       Refuse(413, "The body unpacks to too much. Send it as it is.");
     CheckSize(all, besideFiles);
+    if (inFile && all >= nextLook) {
+      CheckDisk(0);
+      nextLook = all + kLookInterval;
+    }
     if (counts && !request.KeepInMemory(piece.size())) RefuseForRoom();
     bytes(piece);
   };
@@ -177,6 +192,11 @@ void RequestInput::CheckSize(int64_t all, int64_t besideFiles) {
   if (besideFiles <= m_host.maxRequestSize) return;
   if (m_awaitsToken || m_doubtsFiles) Refuse(401, "A large body needs the token before it.");
   Refuse(413, Format("Beside its files a request may have at most %d bytes.", m_host.maxRequestSize));
+}
+
+void RequestInput::CheckDisk(int64_t size) {
+  if ((m_sparesDisk || m_doubtsFiles) && ReachesLastTenth(m_host.UploadFolder(), static_cast<uint64_t>(size)))
+    Refuse(503, "The disk has no room for this: its last tenth is kept free for edits. Try again later.");
 }
 
 void RequestInput::TakeToken(String token) {
@@ -215,11 +235,7 @@ void RequestInput::AddField(std::string_view name, String value) {
   if (name == "exifInfo") return m_input->Put(name, value);  // A text, though it looks like a list.
   if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", name));
   const bool mayBeObject = Trim(value).starts_with('{');
-  if (value.size() < kLargeValue) {
-    AddFormValue(m_input, name, value);
-  } else {
-    AddFormValueInPlace(m_input, name, m_texts.emplace_front(std::move(value)));
-  }
+  AddFormValue(m_input, name, m_texts.emplace_front(std::move(value)), &m_values);
   if (mayBeObject) DropForgedFile(name);
 }
 

@@ -28,14 +28,17 @@ class RequestInput {
   void AwaitToken() { m_awaitsToken = true; }
   // As far as is known, this caller has no use for files: they count like the rest until a token has come.
   void DoubtFiles() { m_doubtsFiles = true; }
+  // The request is no edit, so its files leave the last tenth of the disk to those.
+  void SpareDisk() { m_sparesDisk = true; }
   // A form of either kind, or a JSON object.
   void ReadBody(HttpRequest& request);
   // The body as it is.
   String ReadBytes(HttpRequest& request);
 
   IJSONObject* Input() const { return m_input; }
-  // The input as JSON; it is empty afterwards, so that a large request is in memory only once while it runs.
-  String TakeInput();
+  // The input as JSON, once there is room for all that a service may make of it. It is empty afterwards, so that a
+  // large request is in memory only once while it runs.
+  String TakeInput(HttpRequest& request);
   const String& Token() const { return m_token; }
 
  private:
@@ -44,6 +47,7 @@ class RequestInput {
   void Receive(HttpRequest& request, const Work<void(const FormPart&)>& nextPart,
                const Work<void(std::string_view)>& bytes);
   void CheckSize(int64_t all, int64_t besideFiles);
+  void CheckDisk(int64_t size);
   void TakeToken(String token);
   ComPtr<IStream> BeginFile(const FormPart& part);
   void AddField(std::string_view name, String value);
@@ -54,14 +58,16 @@ class RequestInput {
 
   const HostConfiguration& m_host;
   RestResponse& m_refusal;
-  // What the long lists of the input lie in.
+  // What the large values of the input lie in, and how many there are within them.
   std::forward_list<String> m_texts;
+  size_t m_values = 0;
   ComPtr<IJSONObject> m_input = MakeJSONObject();
   String m_token;
   std::optional<TempFolder> m_files;
   int32_t m_count = 0;
   bool m_awaitsToken = false;
   bool m_doubtsFiles = false;
+  bool m_sparesDisk = false;
 };
 
 }  // namespace kelvo

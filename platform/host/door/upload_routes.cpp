@@ -9,6 +9,7 @@
 #include "host/routes.h"
 #include "host/service_environment.h"
 #include "host/uploads.h"
+#include "json/in_place.h"
 
 namespace kelvo {
 namespace {
@@ -25,7 +26,7 @@ void Admit(UploadCall& call) {
 }
 
 void Upload(UploadCall& call) {
-  const ComPtr<IJSONObject> input = ParseJSON(call.request.input);
+  const ComPtr<IJSONObject> input = ParseJSONInPlace(call.request.input);
   const auto file = Member<ComPtr<IJSONObject>>(input, "file").value_or(nullptr);
   const auto stored = Member<String>(file, kUploadedFilePath);
   if (!stored) Fail(E_PARAMETER_MISSING, "An upload is a multipart form with the file in the field 'file'.");

@@ -108,10 +108,11 @@ void Visit::CallRest(Path path) {
   const String& type = path.front();
   const std::vector<String> below = InFull(path.subspan(1));
   path = below;
+  const bool isUpload = !path.empty() && EqualNoCase(path.front(), "uploads");
+  if (isUpload) m_parameters.SpareDisk();
   ReadBody();
   Admit();
 
-  const bool isUpload = !path.empty() && EqualNoCase(path.front(), "uploads");
   const bool hasOperation =
       isUpload ? IsUploadOperation(path.back()) : m_container.EndsInOperation(m_service->name, type, path);
   const String resource = Join(path.first(path.size() - hasOperation), "/");
@@ -119,7 +120,7 @@ void Visit::CallRest(Path path) {
   const String format = askedFormat.value_or("json");
   const ComPtr<IJSONObject> properties = RequestProperties();
   if (!askedFormat) properties->Put("defaultFormat", true);
-  const String input = m_parameters.TakeInput();
+  const String input = m_parameters.TakeInput(m_request);
 
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
   if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Changes(m_service->name, type, request))) RefuseEdit();

@@ -22,6 +22,7 @@ BodyRoom::Body::~Body() {
   if (!m_isLarge) return;
   const std::lock_guard lock(m_room.m_mutex);
   m_room.m_held -= m_holder->size;
+  m_room.m_work -= m_holder->work;
   m_room.m_holders.erase(m_holder);
   m_room.m_changed.notify_all();
 }
@@ -29,15 +30,25 @@ BodyRoom::Body::~Body() {
 bool BodyRoom::Body::Add(size_t bytes) {
   m_size += bytes;
   if (m_size <= kPiece) return true;
-  if (!m_isLarge) {
-    const std::lock_guard lock(m_room.m_mutex);
-    m_holder = m_room.m_holders.insert(m_room.m_holders.end(), {.socket = m_socket, .lastPiece = Clock::now()});
-    m_isLarge = true;
-  }
+  Enter();
   while (m_holder->size < m_size) {
     if (!m_room.Extend(*m_holder)) return false;
   }
   return true;
+}
+
+bool BodyRoom::Body::AddForWork(size_t bytes) {
+  if (bytes <= kPiece) return true;
+  Enter();
+  Complete();
+  return m_room.ExtendForWork(*m_holder, bytes);
+}
+
+void BodyRoom::Body::Enter() {
+  if (m_isLarge) return;
+  const std::lock_guard lock(m_room.m_mutex);
+  m_holder = m_room.m_holders.insert(m_room.m_holders.end(), {.socket = m_socket, .lastPiece = Clock::now()});
+  m_isLarge = true;
 }
 
 void BodyRoom::Body::Complete() {
@@ -72,6 +83,18 @@ bool BodyRoom::Extend(Holder& holder) {
   if (holder.isTurnedAway) return false;
   holder.size += kPiece;
   m_held += kPiece;
+  return true;
+}
+
+// Nobody who waits here holds room for work, so they cannot wait for each other.
+bool BodyRoom::ExtendForWork(Holder& holder, size_t bytes) {
+  std::unique_lock lock(m_mutex);
+  const auto hasRoom = [&] { return m_held + bytes <= m_limit || m_work == 0; };
+  if (!m_changed.wait_for(lock, kLongestWait, hasRoom)) return false;
+  holder.size += bytes;
+  holder.work = bytes;
+  m_held += bytes;
+  m_work += bytes;
   return true;
 }
 

@@ -131,13 +131,14 @@ const std::string& HttpConnection::PeerAddress() {
   return m_peerAddress = text;
 }
 
-// A client that has only ended its sending looks like one that has gone. An interim answer, which every client must
-// pass over, tells them apart: nobody takes it of one that has gone, and the connection breaks.
+// A client that has only ended its sending looks like one that has gone, and so does every client once the server
+// stops. An interim answer tells them apart: nobody takes it of one that has gone, and the connection breaks. Some
+// clients pass over no other than this one.
 bool HttpConnection::HasPeerLeft() {
   pollfd state{m_socket, POLLRDHUP, 0};
   if (m_broken || poll(&state, 1, 0) < 0 || (state.revents & (POLLERR | POLLHUP))) return true;
   if ((state.revents & POLLRDHUP) && !std::exchange(m_hasProbed, true)) {
-    return !Write("HTTP/1.1 102 Processing\r\n\r\n") || !Flush();
+    return !Write("HTTP/1.1 100 Continue\r\n\r\n") || !Flush();
   }
   return false;
 }

@@ -41,6 +41,9 @@ class HttpRequest {
   // slow to arrive makes room for others, and then looks broken.
   virtual bool KeepInMemory(size_t bytes) = 0;
   virtual bool IsTurnedAway() = 0;
+  // Before work that needs so much more than the body, until the answer is there. Waits for room; what needs more than
+  // there is waits until no such work runs. False when that took too long.
+  virtual bool KeepWhileServed(size_t bytes) = 0;
 
  protected:
   ~HttpRequest() = default;

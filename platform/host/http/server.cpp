@@ -1,6 +1,7 @@
 #include "host/http/server.h"
 
 #include <httplib.h>
+#include <malloc.h>
 #include <pthread.h>
 #include <unistd.h>
 
@@ -27,6 +28,8 @@ constexpr uint64_t kLargestHead = 64 * 1024;
 // Between two pieces of a body.
 constexpr uint64_t kLargestFraming = 128 * 1024;
 constexpr size_t kFilePiece = 256 * 1024;
+// To give back what it has left costs milliseconds.
+constexpr size_t kLargeRequest = 4 << 20;
 
 // The library matches some header lines with recursive regular expressions, and the longest line needs about 4 MB.
 // New threads get less than that where the stack limit is low or "unlimited".
@@ -122,6 +125,7 @@ thread_local bool t_betweenRequests = false;
 thread_local bool t_isAmbiguous = false;
 thread_local Listener::Activity* t_activity = nullptr;
 thread_local HttpConnection* t_connection = nullptr;
+thread_local bool t_wasLarge = false;
 
 class LibraryRequest final : public HttpRequest {
  public:
@@ -131,6 +135,7 @@ class LibraryRequest final : public HttpRequest {
         m_port(port),
         m_connection(*t_connection),
         m_body(room, t_connection->Socket()) {}
+  ~LibraryRequest() { t_wasLarge = m_body.Size() >= kLargeRequest; }
 
   std::string_view Method() const override { return m_request.method; }
   std::string_view Target() const override { return m_request.target; }
@@ -159,6 +164,7 @@ class LibraryRequest final : public HttpRequest {
   }
   bool KeepInMemory(size_t bytes) override { return m_body.Add(bytes); }
   bool IsTurnedAway() override { return m_body.IsTurnedAway(); }
+  bool KeepWhileServed(size_t bytes) override { return m_body.AddForWork(bytes); }
 
  private:
   const httplib::Request& m_request;
@@ -276,6 +282,12 @@ class LibraryServer final : public HttpServer, private httplib::Server {
         found->second = "close";
         closed = true;
       }
+      // Its answer must not promise more: a proxy would send the requests of others after it.
+      if (request.version == "HTTP/1.0") {
+        request.headers.erase("Connection");
+        request.headers.emplace("Connection", "close");
+        closed = true;
+      }
       std::replace(std::ranges::find(request.target, '?'), request.target.end(), kFurtherQuestionMark, '?');
       TakeHostFromTarget(request);
       const Framing framing = FramingOf(request);
@@ -295,6 +307,8 @@ class LibraryServer final : public HttpServer, private httplib::Server {
       stream.BeginRequest();
       connection.SkipEmptyLine();
       const bool answered = process_request(stream, false, closed, prepare);
+      // What it took lies in many small pieces, which the allocator would keep for good.
+      if (std::exchange(t_wasLarge, false)) malloc_trim(0);
       if (!connection.Flush() || !answered) return;
       if (!t_betweenRequests) return connection.Linger();
     }

@@ -41,13 +41,19 @@ constexpr char kTold[] =
 constexpr char kShown[] =
     "CREATE TABLE shown(service TEXT, layer INTEGER, rows TEXT NOT NULL, PRIMARY KEY(service, layer)) WITHOUT ROWID;";
 
+// Whose the jobs are; those of callers who may not edit; and when a job was begun for the first time.
+constexpr char kJobBounds[] = R"(
+  ALTER TABLE job ADD COLUMN client TEXT NOT NULL DEFAULT '';
+  ALTER TABLE job ADD COLUMN by_reader INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE job ADD COLUMN begun INTEGER;)";
+
 constexpr char kFirstCacheTables[] = R"(
   CREATE TABLE policy(service TEXT, layer INTEGER, seconds INTEGER, PRIMARY KEY(service, layer)) WITHOUT ROWID;
   CREATE TABLE answer(service TEXT, layer INTEGER, extension TEXT, request TEXT, edited INTEGER, stored INTEGER,
     content_type TEXT, tag TEXT, bytes BLOB, PRIMARY KEY(service, layer, extension, request));)";
 
 // A file with the version n has n of these steps behind it.
-constexpr const char* kHostTables[] = {kFirstHostTables, kFairness, kTold, kShown};
+constexpr const char* kHostTables[] = {kFirstHostTables, kFairness, kTold, kShown, kJobBounds};
 constexpr const char* kCacheTables[] = {kFirstCacheTables};
 
 using Identity = std::optional<std::pair<dev_t, ino_t>>;
@@ -86,7 +92,9 @@ SqliteConnection& Open(const path& file, std::span<const char* const> tables, Op
     try {
       connection.Open(file.string(), SqliteOpen::create, kBusyMilliseconds);
       MakeTables(file, tables, connection);
-      connection.Execute("PRAGMA synchronous = NORMAL");
+      // Large rows that go cost no writing, and leave no long log.
+      connection.Execute(
+          "PRAGMA synchronous = NORMAL; PRAGMA secure_delete = FAST; PRAGMA journal_size_limit = 1000000");
     } catch (const HResultError& error) {
       Fail(error.code, Format("%s in the state folder cannot be used: %s", file.filename().native(), error.text));
     }

@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include <set>
+
 #include "base/process.h"
 #include "base/url_text.h"
 #include "host/host_log.h"
@@ -28,10 +30,24 @@ bool IsOlder(const path& file, Moment limit) {
   return lstat(file.c_str(), &facts) == 0 && Moment{facts.st_mtime} * 1000 < limit;
 }
 
-bool IsResultOfJob(SqliteConnection* database, const path& file) {
+// The last parts of all addresses and paths in the results of jobs.
+using FileNames = std::set<String, std::less<>>;
+
+FileNames NamesInResults(SqliteConnection& database) {
+  FileNames names;
+  for (SqliteStatement row(database, "SELECT result FROM job WHERE result LIKE '%/%'"); row.Next();) {
+    const std::string_view result = row.Text(0);
+    for (size_t slash = result.find('/'); slash != result.npos; slash = result.find('/', slash + 1)) {
+      const std::string_view name = result.substr(slash + 1, result.find_first_of("/\"?\\", slash + 1) - slash - 1);
+      if (!name.empty()) names.emplace(name);
+    }
+  }
+  return names;
+}
+
+bool IsNamed(const FileNames& names, const path& file) {
   const String name = file.filename().string();
-  return database && QueryNumber(*database, "SELECT 1 FROM job WHERE instr(result, ?) OR instr(result, ?)", name,
-                                 PercentEncode(name)) != 0;
+  return names.contains(name) || names.contains(PercentEncode(name));
 }
 
 // It goes when it is let go of, unless somebody holds it.
@@ -44,22 +60,30 @@ void SweepLock(const path& file) {
 }
 
 // Folders stay as far as services may be named after them.
-void SweepFolder(const path& folder, int keptLevels, Moment limit, SqliteConnection* database) {
+void SweepFolder(const path& folder, int keptLevels, Moment limit, const FileNames& results) {
   if (!std::filesystem::is_directory(folder)) return;
   const std::vector<path> entries = ListFolder(folder);
   for (const path& entry : entries) {
-    const bool isOld = IsOlder(entry, limit) && !IsResultOfJob(database, entry);
+    const bool isOld = IsOlder(entry, limit) && !IsNamed(results, entry);
     if (folder.filename() == kWorkFolder && entry.extension() == ".lock") {
       if (isOld) SweepLock(entry);
       continue;
     }
     if (std::filesystem::is_directory(std::filesystem::symlink_status(entry))) {
       if (entry.filename() == kDurableFolder || (keptLevels <= 0 && !isOld)) continue;
-      SweepFolder(entry, keptLevels - 1, limit, database);
+      SweepFolder(entry, keptLevels - 1, limit, results);
       if (keptLevels > 0 || !std::filesystem::is_empty(entry)) continue;
     }
     if (isOld) RemoveTree(entry);
   }
+}
+
+// SQLite keeps them for itself.
+void GiveBackPages(SqliteConnection& database) {
+  constexpr int64_t kFewPages = 1000;
+  const int64_t spare = QueryNumber(database, "PRAGMA freelist_count");
+  if (spare > kFewPages && spare > QueryNumber(database, "PRAGMA page_count") / 2)
+    database.Execute("VACUUM; PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
 void SweepRows(SqliteConnection& database, Moment now) {
@@ -68,6 +92,7 @@ void SweepRows(SqliteConnection& database, Moment now) {
   database.Execute("DELETE FROM upload WHERE created < ?", now - kFileLifetime);
   database.Execute("DELETE FROM result_file WHERE created < ?", now - kJobLifetime);
   database.Execute("DELETE FROM webhook_message WHERE created < ?", now - kWebhookLifetime);
+  GiveBackPages(database);
 }
 
 // Those of workers that were killed go when they are let go of.
@@ -92,34 +117,25 @@ void SweepCache(const HostConfiguration& host, Moment now) {
 void SweepState(const HostConfiguration& host, Moment now) {
   SqliteConnection* database = FindHostDatabase(host);
   if (database) SweepRows(*database, now);
-  SweepFolder(host.UploadFolder(), 0, now - kFileLifetime, nullptr);
-  SweepFolder(host.OutputFolder(""), 2, now - kFileLifetime, database);
+  SweepFolder(host.UploadFolder(), 0, now - kFileLifetime, {});
+  SweepFolder(host.OutputFolder(""), 2, now - kFileLifetime, database ? NamesInResults(*database) : FileNames());
   SweepLocks(JobLockFolder(host), now - kFileLifetime);
   SweepCache(host, now);
 }
 
-Housekeeper::Housekeeper(const HostConfiguration& host, ServiceList services)
-    : m_host(host),
-      m_services(std::move(services)),
-      m_webhooks("Webhooks were not delivered", 200, [this] { DeliverAllWebhooks(); }),
-      m_jobs("Open jobs got no worker", 5'000, [this] { SeeToJobs(); }),
+Housekeeper::Housekeeper(const HostConfiguration& host)
+    : m_jobs("Open jobs got no worker", 5'000,
+             [&host] {
+               SqliteConnection* database = FindHostDatabase(host);
+               if (database && CountOpenJobs(*database) > 0) SeeToJobWorker(host);
+             }),
       m_sweep("The state folder was not swept", 10 * kMillisecondsPerMinute,
-              [this] { SweepState(m_host, PresentMoment()); }) {}
+              [&host] { SweepState(host, PresentMoment()); }) {}
 
-Housekeeper::~Housekeeper() { m_isStopping = true; }
-
-void Housekeeper::DeliverAllWebhooks() {
-  for (const auto& service : m_services()) {
-    if (service->webhooks.empty()) continue;
-    SqliteConnection* database = FindHostDatabase(m_host);
-    if (!database) return;
-    DeliverWebhooks(*database, *service, PresentMoment(), m_isStopping);
-  }
-}
-
-void Housekeeper::SeeToJobs() {
-  SqliteConnection* database = FindHostDatabase(m_host);
-  if (database && CountOpenJobs(*database) > 0) SeeToJobWorker(m_host);
-}
+WebhookDelivery::WebhookDelivery(const HostConfiguration& host, std::shared_ptr<const ServiceDefinition> service)
+    : m_chore("Webhooks were not delivered", 200, [this, &host, service = std::move(service)] {
+        if (SqliteConnection* database = FindHostDatabase(host))
+          DeliverWebhooks(*database, *service, PresentMoment(), m_isStopping);
+      }) {}
 
 }  // namespace kelvo

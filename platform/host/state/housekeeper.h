@@ -1,9 +1,7 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <memory>
-#include <vector>
 
 #include "com/date.h"
 #include "host/configuration.h"
@@ -15,22 +13,24 @@ namespace kelvo {
 // a week, expired answers.
 void SweepState(const HostConfiguration& host, Moment now);
 
-// What a container does beside its requests: delivers webhooks, sees to a worker for open jobs, and sweeps.
+// What a container does beside its requests: sees to a worker for open jobs, and sweeps.
 class Housekeeper {
  public:
-  using ServiceList = std::function<std::vector<std::shared_ptr<const ServiceDefinition>>()>;
-
-  Housekeeper(const HostConfiguration& host, ServiceList services);
-  ~Housekeeper();
+  explicit Housekeeper(const HostConfiguration& host);
 
  private:
-  void DeliverAllWebhooks();
-  void SeeToJobs();
+  Chore m_jobs, m_sweep;
+};
 
-  const HostConfiguration& m_host;
-  ServiceList m_services;
+// Tells the subscribers of one service: those that hang hold up no other.
+class WebhookDelivery {
+ public:
+  WebhookDelivery(const HostConfiguration& host, std::shared_ptr<const ServiceDefinition> service);
+  ~WebhookDelivery() { m_isStopping = true; }
+
+ private:
   std::atomic<bool> m_isStopping{false};
-  Chore m_webhooks, m_jobs, m_sweep;
+  Chore m_chore;
 };
 
 }  // namespace kelvo

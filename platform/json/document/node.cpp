@@ -99,9 +99,9 @@ JSONNode JSONNode::OfRaw(std::string_view json) {
   return node;
 }
 
-JSONNode JSONNode::OfUnread(std::string_view object) {
-  JSONNode node(JSONKind::object, {});
-  node.m_unread = object;
+JSONNode JSONNode::OfUnread(JSONKind kind, std::string_view json) {
+  JSONNode node(kind, {});
+  node.m_unread = json;
   return node;
 }
 
@@ -121,8 +121,9 @@ JSONNode JSONNode::From(const Variant& value, size_t depth) {
 }
 
 void JSONNode::ReadUnread() {
+  if (m_unread.empty()) return;
   String problem;
-  if (!m_unread.empty()) *this = ParseNode(m_unread, &problem);
+  *this = ParseNode(m_unread, &problem, LargeValues::opened);
 }
 
 JSONKind JSONNode::Kind() {
@@ -189,7 +190,10 @@ Variant JSONNode::Value() {
 
 void JSONNode::WriteTo(JSONWriter* writer, const JSONName& name) const {
   if (m_isRaw) return writer->WriteRaw(name, m_value.Text());
-  if (!m_unread.empty()) return writer->WriteRaw(name, m_unread);
+  if (!m_unread.empty()) {
+    const String mended = WithoutHalves(m_unread);
+    return writer->WriteRaw(name, mended.empty() ? m_unread : mended);
+  }
   if (m_kind == JSONKind::object) return writer->Write(name, static_cast<IJSONObject*>(m_value.Object()));
   if (m_kind == JSONKind::array) return writer->Write(name, static_cast<IJSONArray*>(m_value.Object()));
   writer->Write(name, m_value);

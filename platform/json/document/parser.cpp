@@ -5,10 +5,12 @@
 #include <rapidjson/reader.h>
 #include <unicode/utf16.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <iterator>
 #include <new>
+#include <span>
 
 #include "base/text.h"
 
@@ -18,10 +20,12 @@ namespace {
 
 // The reader checks the spelling of numbers only: from_chars is both quicker and exact.
 constexpr unsigned kParseFlags = rapidjson::kParseIterativeFlag | rapidjson::kParseNumbersAsStringsFlag;
-// Of a list that is left in its text. Small requests are so parsed only once.
-constexpr size_t kElementsRead = 100;
-// A value of two bytes takes fifty in memory. What is left in its text counts as one.
+// A value of two bytes takes fifty in memory.
 constexpr size_t kMostValues = 16'000'000;
+// What has more is large. Small requests are so parsed only once.
+constexpr size_t kFewValues = 100;
+// Of one object that a client sends.
+constexpr size_t kMostMembers = 2000;
 
 // The reader's own writes through the null of a failed allocation.
 struct ThrowingAllocator {
@@ -41,55 +45,72 @@ struct ThrowingAllocator {
 
 using Reader = rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, ThrowingAllocator>;
 
-// Values wait on a stack until their container ends, which then gets exactly the room it needs.
+// Values wait on a stack until their container ends, which then gets exactly the room it needs. Those of a container
+// that stays in the text are checked, counted and forgotten.
 class NodeBuilder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, NodeBuilder> {
  public:
-  NodeBuilder(const rapidjson::MemoryStream& stream, LongLists lists) : m_stream(stream), m_lists(lists) {}
+  // `kept` is the text that outlives the document. What stands in the stream has the same places in it.
+  NodeBuilder(const rapidjson::MemoryStream& stream, const char* kept, LargeValues largeOnes)
+      : m_stream(stream), m_kept(kept), m_largeOnes(largeOnes) {}
 
   bool Null() { return Push({JSONKind::null, nullptr}); }
   bool Bool(bool value) { return Push({JSONKind::boolean, value}); }
-  bool String(const char* text, size_t size, bool) { return Push({JSONKind::text, std::string_view(text, size)}); }
+  bool String(const char* text, size_t size, bool) {
+    return Push(IsSkipping() ? JSONNode() : JSONNode(JSONKind::text, std::string_view(text, size)));
+  }
   bool RawNumber(const char* text, size_t size, bool);
-  bool StartObject() { return Descend(); }
+  bool StartObject() { return Start(JSONKind::object); }
   bool Key(const char* text, size_t size, bool);
-  bool EndObject(size_t count);
-  bool StartArray() { return Descend(); }
-  bool EndArray(size_t count);
+  bool EndObject(size_t) { return End(); }
+  bool StartArray() { return Start(JSONKind::array); }
+  bool EndArray(size_t) { return End(); }
 
   JSONNode TakeRoot() { return std::move(m_values.back()); }
+  size_t Count() const { return m_count; }
   // Set when the builder itself ended the parse.
   const char* Objection() const { return m_objection; }
 
  private:
-  // The iterative reader tells of a bracket while the stream still stands on it.
   struct OpenContainer {
-    const char* bracket;
-    size_t first, heldBefore;
+    JSONKind kind;
+    bool isSkipped;
+    bool mayStay;  // in the text, if it is large
+    size_t start;  // there
+    size_t firstValue, firstKey;
+    size_t countBefore;
+    size_t size = 0;
+    size_t largestObject = 0;  // of those that are read one by one, in values
   };
 
-  bool Push(JSONNode node) {
-    if (++m_held > kMostValues) return Reject("Too many values.");
-    m_values.push_back(std::move(node));
-    return true;
-  }
-  bool Descend() {
-    m_open.push_back({m_stream.src_, m_values.size(), m_held});
-    return m_open.size() <= kDeepestJSON || Reject("Nested too deeply.");
-  }
-  bool IsInLongList() const {
-    return !m_open.empty() && *m_open.back().bracket == '[' && m_values.size() - m_open.back().first >= kElementsRead;
-  }
+  bool Push(JSONNode node);
+  bool Start(JSONKind kind);
+  bool End();
+  JSONNode Build(const OpenContainer& container);
   bool Reject(const char* objection) {
     m_objection = objection;
     return false;
   }
 
+  size_t ValuesIn(const OpenContainer& container) const { return m_count - container.countBefore; }
+  // Whether only the check needs the next value of the innermost container.
+  bool IsSkipping() const {
+    if (m_open.empty()) return false;
+    const OpenContainer& inner = m_open.back();
+    return inner.isSkipped || (inner.mayStay && ValuesIn(inner) >= kFewValues);
+  }
+  // Such objects are mostly features.
+  bool IsReadByItself(JSONKind kind) const {
+    return m_largeOnes != LargeValues::read && kind == JSONKind::object && !m_open.empty() &&
+           m_open.back().kind == JSONKind::array && m_open.back().size >= kFewValues;
+  }
+
   const rapidjson::MemoryStream& m_stream;
-  const LongLists m_lists;
+  const char* const m_kept;
+  const LargeValues m_largeOnes;
   std::vector<OpenContainer> m_open;
   std::vector<JSONNode> m_values;
   std::vector<std::string> m_keys;
-  size_t m_held = 0;
+  size_t m_count = 0;
   const char* m_objection = nullptr;
 };
 
@@ -106,32 +127,60 @@ bool NodeBuilder::RawNumber(const char* text, size_t size, bool) {
 }
 
 bool NodeBuilder::Key(const char* text, size_t size, bool) {
-  m_keys.emplace_back(text, size);
+  if (m_largeOnes != LargeValues::read && m_open.back().size >= kMostMembers)
+    return Reject("An object has too many members.");
+  if (!IsSkipping()) m_keys.emplace_back(text, size);
   return true;
 }
 
-bool NodeBuilder::EndObject(size_t count) {
-  const std::string_view text(m_open.back().bracket, m_stream.src_ + 1);
-  const size_t heldBefore = m_open.back().heldBefore;
-  m_open.pop_back();
-  const auto object = MakeJSONObject();
-  object->Reserve(count);
-  for (size_t left = count; left > 0; --left) {
-    object->PutNode(std::move(m_keys[m_keys.size() - left]), std::move(m_values[m_values.size() - left]));
-  }
-  m_keys.resize(m_keys.size() - count);
-  m_values.resize(m_values.size() - count);
-  if (m_lists == LongLists::read || !IsInLongList()) return Push(JSONNode(object));
-  m_held = heldBefore;
-  return Push(JSONNode::OfUnread(text));
+bool NodeBuilder::Push(JSONNode node) {
+  if (!IsSkipping()) m_values.push_back(std::move(node));
+  if (!m_open.empty()) ++m_open.back().size;
+  return ++m_count <= kMostValues || Reject("Too many values.");
 }
 
-bool NodeBuilder::EndArray(size_t count) {
+// The iterative reader tells of a bracket while the stream still stands on it.
+bool NodeBuilder::Start(JSONKind kind) {
+  m_open.push_back(
+      {.kind = kind,
+       .isSkipped = IsSkipping() || IsReadByItself(kind),
+       .mayStay = m_largeOnes == LargeValues::left || (m_largeOnes == LargeValues::opened && !m_open.empty()),
+       .start = m_stream.Tell(),
+       .firstValue = m_values.size(),
+       .firstKey = m_keys.size(),
+       .countBefore = m_count});
+  return m_open.size() <= kDeepestJSON || Reject("Nested too deeply.");
+}
+
+bool NodeBuilder::End() {
+  const OpenContainer ended = m_open.back();
   m_open.pop_back();
-  const auto end = std::make_move_iterator(m_values.end());
-  const auto array = Make<IJSONArray>(std::vector<JSONNode>(end - static_cast<ptrdiff_t>(count), end));
-  m_values.resize(m_values.size() - count);
-  return Push(JSONNode(array));
+  const bool stays = ended.isSkipped || (ended.mayStay && ValuesIn(ended) > kFewValues);
+  const std::string_view text(m_kept + ended.start, m_stream.Tell() + 1 - ended.start);
+  JSONNode node = stays ? JSONNode::OfUnread(ended.kind, text) : Build(ended);
+  m_values.resize(ended.firstValue);
+  m_keys.resize(ended.firstKey);
+  m_count += ended.largestObject;
+  if (IsReadByItself(ended.kind)) {
+    size_t& largest = m_open.back().largestObject;
+    largest = std::max(largest, ValuesIn(ended));
+    m_count = ended.countBefore;
+  }
+  return Push(std::move(node));
+}
+
+JSONNode NodeBuilder::Build(const OpenContainer& container) {
+  const auto values = std::span(m_values).subspan(container.firstValue);
+  if (container.kind == JSONKind::array) {
+    return JSONNode(Make<IJSONArray>(
+        std::vector<JSONNode>(std::make_move_iterator(values.begin()), std::make_move_iterator(values.end()))));
+  }
+  const auto object = MakeJSONObject();
+  object->Reserve(values.size());
+  for (size_t i = 0; i < values.size(); ++i) {
+    object->PutNode(std::move(m_keys[container.firstKey + i]), std::move(values[i]));
+  }
+  return JSONNode(object);
 }
 
 // 0 where no escaped unit stands.
@@ -143,8 +192,8 @@ uint16_t EscapedUnitAt(std::string_view text, size_t at) {
   return std::from_chars(end - 4, end, unit, 16).ptr == end ? unit : 0;
 }
 
-// A web page may cut a text within a character of two units, and then sends a half that UTF-8 does not have: it becomes
-// U+FFFD. Empty when there is none.
+}  // namespace
+
 String WithoutHalves(std::string_view text) {
   String mended;
   for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at)) {
@@ -159,23 +208,19 @@ String WithoutHalves(std::string_view text) {
   return mended;
 }
 
-}  // namespace
-
-JSONNode ParseNode(std::string_view text, String* problem, LongLists lists) {
+JSONNode ParseNode(std::string_view text, String* problem, LargeValues largeOnes, size_t* count) {
   if (!IsUtf8(text)) {
     *problem = "Invalid JSON: the text is not UTF-8.";
     return {};
   }
   const String mended = WithoutHalves(text);
-  if (!mended.empty()) {
-    text = mended;
-    lists = LongLists::read;
-  }
-  rapidjson::MemoryStream stream(text.data(), text.size());
-  NodeBuilder builder(stream, lists);
+  const std::string_view read = mended.empty() ? text : mended;
+  rapidjson::MemoryStream stream(read.data(), read.size());
+  NodeBuilder builder(stream, text.data(), largeOnes);
   const rapidjson::ParseResult result = Reader().Parse<kParseFlags>(stream, builder);
+  if (count) *count += builder.Count();
   // To the reader a zero byte is the end of the text.
-  if (!result.IsError() && stream.Tell() == text.size()) return builder.TakeRoot();
+  if (!result.IsError() && stream.Tell() == read.size()) return builder.TakeRoot();
   const char* reason = result.IsError() ? rapidjson::GetParseError_En(result.Code()) : "Unexpected character.";
   *problem = Format("Invalid JSON at position %d: %s", result.IsError() ? result.Offset() : stream.Tell(),
                     builder.Objection() ? builder.Objection() : reason);
