@@ -91,8 +91,11 @@ class ChangeFinder {
     if (participant.downloads) {
       const Movement& movement = MovementOf(*participant.share, participant.since);
       FindRows(participant, movement, &changes);
-      FindDeletes(participant, movement, &changes);
-      if (participant.hasMissedSome) FindStraysThatAreBack(participant, &changes);
+      FindDeletes(participant, participant.since, movement, &changes);
+      if (participant.hasMissedSome) FindRowsThatAreBack(participant, movement, &changes);
+      // In between it may have been given rows that have left again.
+      if (const Moment named = participant.generation; participant.hasMissedSome && named > participant.since)
+        FindDeletes(participant, named, MovementOf(*participant.share, named), &changes);
     }
     if (participant.hearsBack) FindCorrections(participant, &changes);
     return changes;
@@ -144,13 +147,12 @@ class ChangeFinder {
   }
 
   // By global id, since a row may have been deleted and added again.
-  void FindDeletes(Participant& participant, const Movement& movement, Changes* changes) const {
+  void FindDeletes(Participant& participant, Moment since, const Movement& movement, Changes* changes) const {
     const Share& share = *participant.share;
     const auto add = [&](String globalId) { changes->deletes.insert(std::move(globalId)); };
     const IdSet movedOut = m_scope.Ids(share, m_moment, {.ids = Without(movement.were, movement.are)});
-    ForEachGlobalId(share, participant.since,
-                    {.ids = m_sendMovedOut ? movement.were : Without(movement.were, movedOut)}, add);
-    FindPassersBy(share, participant.since, movement, add);
+    ForEachGlobalId(share, since, {.ids = m_sendMovedOut ? movement.were : Without(movement.were, movedOut)}, add);
+    FindPassersBy(participant, since, movement, add);
     FindLostStrays(participant, movement, add);
     if (!m_sendMovedOut) NoteStrays(m_scope, participant, movedOut, m_moment);
     for (const String& globalId : participant.deleted) changes->deletes.erase(globalId);
@@ -170,27 +172,35 @@ class ChangeFinder {
     ForEachGlobalId(share, m_moment, {.ids = Without(present, m_scope.Members(share, m_moment, present))}, visit);
   }
 
-  // Nobody need have touched a row that was taken away while the map showed others.
-  void FindStraysThatAreBack(const Participant& participant, Changes* changes) const {
+  // What the client has lost while the map showed others: strays, which nobody need have touched, and all that hangs on
+  // them or on a row that was written meanwhile.
+  void FindRowsThatAreBack(const Participant& participant, const Movement& movement, Changes* changes) {
     const Share& share = *participant.share;
-    const IdSet present = m_scope.Ids(share, m_moment, Named(share, participant.strays));
-    changes->updates.AddAll(Without(m_scope.Members(share, m_moment, present), changes->inserts));
+    IdSet present = m_scope.Ids(share, m_moment, Named(share, participant.strays));
+    for (const TouchedRow& row : movement.touched) present.Add(row.objectId);
+    for (const Share::Link& link : share.links)
+      present.AddAll(m_scope.Related(share, link, m_moment, m_back[link.other]));
+    m_back[&share] = m_scope.Members(share, m_moment, present);
+    changes->updates.AddAll(Without(m_back[&share], changes->inserts));
   }
 
-  // Rows that came and went: an upload may have brought them from the client.
-  void FindPassersBy(const Share& share, Moment generation, const Movement& movement,
+  // Rows that came and went: an upload may have brought them from the client, this one surely has.
+  void FindPassersBy(const Participant& participant, Moment generation, const Movement& movement,
                      const Work<void(String globalId)>& visit) const {
+    const Share& share = *participant.share;
     IdSet ids;
     for (const TouchedRow& row : movement.touched) {
       if (!movement.were.Contains(row.objectId) && !movement.are.Contains(row.objectId)) ids.Add(row.objectId);
     }
     for (Moment moment : {generation, m_moment}) ids = Without(ids, m_scope.Ids(share, moment, {.ids = ids}));
     if (ids.IsEmpty()) return;
-    ImagePairs images;
-    for (int64_t id : ids) images.push_back(LastImageOf(*movement.Touch(id)));
+    ImagePairs images, sent;
+    for (int64_t id : ids)
+      (participant.uploaded.Contains(id) ? sent : images).push_back(LastImageOf(*movement.Touch(id)));
     const ComPtr<ITable> table = m_scope.Open(share, 0);
     history::KeepMatching(*table, share.filter, &images);
     ForEachFormerId(*table, std::move(images), visit);
+    ForEachFormerId(*table, std::move(sent), visit);
   }
 
   // Rows whose edits were dropped come as the server has them; those that the client may not see, as deletes.
@@ -211,6 +221,7 @@ class ChangeFinder {
   const Moment m_moment;
   const bool m_sendMovedOut;
   std::map<std::pair<const Share*, Moment>, Movement> m_movements;
+  std::map<const Share*, IdSet> m_back;
 };
 
 // Gives the kinds that there are rows of.
