@@ -168,6 +168,10 @@ TEST(SavedLayers, RenamedColumnsAreFollowedWithoutAHistoryToo) {
       "tables": [{"name": "roads", "tracking": true, "fields": [{"name": "kind", "type": "String", "domain": "kinds"},
                                                                 {"name": "old", "type": "String"}],
                   "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL"}]}]})");
+  // The file may be from before that.
+  data.Sql("DROP TRIGGER kelvo_names_1");
+  data.Sql("UPDATE kelvo_geodatabase SET tables_seen = (SELECT schema_version FROM pragma_schema_version)");
+  Insert(data.Open("roads"), {{"kind", "a"}});
   for (const char* change : {"RENAME COLUMN kind TO \"the \"\"class\"", "RENAME COLUMN creator TO maker",
                              "DROP COLUMN old", "ADD COLUMN kind TEXT"}) {
     data.Sql(Format("ALTER TABLE roads %s", change));

@@ -1,5 +1,8 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "geodatabase/history/class_history.h"
+#include "geodatabase/history/history_state.h"
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/schema_batch.h"
@@ -77,6 +80,19 @@ void DropNoteTriggers(SqliteConnection& connection, int32_t dataset) {
     schema::DropTrigger(connection, NoteTriggerOf(dataset, event));
   }
   schema::DropTrigger(connection, NameTriggerOf(dataset));
+}
+
+bool LacksNameTriggers(HistoryState& state) {
+  const CataloguePtr& catalogue = state.store.GetCatalogue();
+  if (state.named == catalogue) return false;
+  const bool lacks = std::ranges::any_of(catalogue->datasets, [](const DatasetEntryPtr& entry) {
+    const TableInfo* table = entry->table.get();
+    return table && table->registered && !entry->isView && table->registration == Registration::NotVersioned &&
+           std::ranges::count(entry->ourTriggers, NoteTriggerOf(entry->id, "INSERT")) > 0 &&
+           std::ranges::count(entry->ourTriggers, NameTriggerOf(entry->id)) == 0;
+  });
+  if (!lacks) state.named = catalogue;
+  return lacks;
 }
 
 NameTriggers::NameTriggers(SqliteConnection& connection) {

@@ -232,7 +232,10 @@ void FollowOtherPrograms(HistoryState& state) {
     state.store.NoteSchemaChange();
   }
   const int64_t tablesSeen = QueryNumber(connection, "SELECT tables_seen FROM kelvo_geodatabase");
-  if (tablesSeen != state.store.GetCatalogue()->schemaCookie) FollowTables(state, isOlder);
+  if (tablesSeen != state.store.GetCatalogue()->schemaCookie || LacksNameTriggers(state)) {
+    FollowTables(state, isOlder);
+    state.named = state.store.GetCatalogue();
+  }
   FollowRows(state, QueryNumber(connection, "SELECT seen FROM kelvo_geodatabase"));
 }
 
