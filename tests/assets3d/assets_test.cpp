@@ -1,3 +1,4 @@
+#include "geodatabase/history.h"
 #include "geodatabase/versions.h"
 #include "street.h"
 #include "support/running_program.h"
@@ -137,6 +138,19 @@ TEST_F(Assets, CleaningUpSparesWhatIsYoungOrNamedAnywhere) {
   EXPECT_FALSE(Has(model("unused")));
   for (const char* remark : {"past", "deleted", "present", "version", "again"})
     EXPECT_TRUE(Has(model(remark))) << remark;
+}
+
+TEST_F(Assets, AnotherModelInTheSameBoxIsAChangeOfItsVersion) {
+  const String first = Format("# first\n%s", kTent), second = Format("# second\n%s", kTent);
+  for (const String& model : {first, second}) Upload(model);
+  Tie({Map(11, 1, "a.obj", first)});
+  const ComPtr<IVersion> version =
+      query<IVersion>(data.Get())->CreateVersion({.name = "plan", .access = VersionAccess::Public});
+  Tie({Map(11, 1, "a.obj", second)}, R"(, "gdbVersion": "plan")", "updates");
+  const DifferenceIds changes = GetDifferenceIds(query<IWorkspace>(version)->OpenTable("houses"), 0, -1);
+  EXPECT_TRUE(changes.updates.Contains(1));
+  version->Post("");
+  EXPECT_THAT(data.Sql("SELECT AssetHash FROM houses__assetmaps"), ::testing::Contains(Sha256Hex(second)));
 }
 
 TEST_F(Assets, ALargeOneGoesOutAsAFile) {

@@ -153,7 +153,11 @@ void IRow::PutShape(const Shape& shape) {
   const std::optional<String> bytes = EncodeShape(*m_layout->entry, shape);
   if (bytes && m_id >= 0) {
     const Cell& stored = m_values[m_layout->shape];
-    if (KeepsShape(*m_layout->entry, stored, *bytes)) return;
+    if (KeepsShape(*m_layout->entry, stored, *bytes)) {
+      // It is an edit of the row all the same.
+      m_origins[m_layout->shape] = Origin::Given;
+      return;
+    }
     RefuseFromWhereItIsUnsound(*m_layout->entry, stored, shape.reference);
   }
   Give(m_layout->shape, bytes ? Cell::OfBlob(*bytes) : Cell());
