@@ -101,10 +101,44 @@ Reading WindowInAVersion(benchmark::State& rounds) {
   return Compare(RunInTurn(rounds, searchesIn("plan"), searchesIn("")), "in DEFAULT");
 }
 
+// A hundred wells, each with 4,000 visits.
+Reading RelatedOfTwo(benchmark::State& rounds) {
+  test::TestGeodatabase data;
+  const auto wells = data.Create(test::Class("wells").Text("name").History(Registration::BranchVersioned));
+  const auto visits =
+      data.Create(test::Class("visits").Integer("well").Text("note").History(Registration::BranchVersioned));
+  const int32_t relationship = data.Relate("well_visits", wells, visits, "well")->Id();
+  data.Sql(
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100) "
+      "INSERT INTO wells(name) SELECT 'Well ' || i FROM n");
+  data.Sql(
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
+      "INSERT INTO visits(well, note) SELECT object_id, 'Visit ' || i FROM n, wells");
+  const String map = data.Folder() / "wells.map.json";
+  WriteWholeFile(map, Format(R"({"kelvoMap": 1, "database": "%s", "tables": [
+      {"id": 0, "name": "Wells", "source": "wells"}, {"id": 1, "name": "Visits", "source": "visits"}]})",
+                             data.Path()));
+  const HostedService service(map);
+  service.AskVersions("", "create", R"({"versionName": "plan"})");
+  const auto ask = [&](const char* ids) {
+    const String input = Format(R"({"relationshipId": %d, "objectIds": "%s", "outFields": "*", "gdbVersion": "plan",
+                                    "resultRecordCount": 10})",
+                                relationship, ids);
+    return ProcessorTime([&] {
+      const RestResponse answer = service.Ask("queryRelatedRecords", input);
+      Require(Occurrences(answer.body.Bytes(), "Visit ") == 10, "The page does not hold ten records.");
+    });
+  };
+  return Compare(RunInTurn(
+                     rounds, [&] { return ask("7,8"); }, [&] { return ask("7"); }),
+                 "for one feature");
+}
+
 const Figures kVersionFigures = {
     {"versions/few-edits", Bound::atMost, 1.5, "times", FewEditsInALargeTable},
     {"versions/merge", Bound::atMost, 3, "times", MergeOfManyEdits, 3},
     {"versions/window", Bound::atMost, 3, "times", WindowInAVersion},
+    {"versions/related-of-two", Bound::atMost, 3, "times", RelatedOfTwo},
 };
 
 }  // namespace

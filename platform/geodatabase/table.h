@@ -79,6 +79,8 @@ class ITable : public Object<IDataset, ClassFace<ITable>> {
   ComPtr<IInsertCursor> OpenInsert(bool buffered);
   // Exact; a page is ignored.
   int64_t Count(const QueryFilter& filter = {});
+  // Reads no further than it must. A page is ignored.
+  bool HasMoreThan(int64_t rows, const QueryFilter& filter);
   ComPtr<ICursor> Analyse(const Analysis& what, const QueryFilter& filter = {});
   // All or none. A filter without any criterion is E_INVALIDARG, a page is ignored.
   void DeleteRows(const QueryFilter& filter);

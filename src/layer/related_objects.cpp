@@ -143,10 +143,7 @@ class ManyRelated {
     QueryFilter pairs;
     pairs.keyField = isOrigin ? info.originForeignKey : info.destinationForeignKey;
     for (const auto& [id, key] : m_sources) pairs.keys.push_back(key);
-    // In the order of the index, so that the search ends with the page.
-    pairs.orderBy = pairs.keyField;
-    pairs.count = kFewPairs + 1;
-    return HasMore(links ? links : m_prepared.table, std::move(pairs));
+    return (links ? links : m_prepared.table)->HasMoreThan(kFewPairs, pairs);
   }
 
   DataObjectGroupArray Count() {
@@ -185,16 +182,6 @@ class ManyRelated {
       if (key.IsNull()) continue;
       m_sources.emplace(row[idColumn].i, key.kind == Cell::Int ? std::to_string(key.i) : String(key.View()));
     }
-  }
-
-  static bool HasMore(ITable* table, QueryFilter pairs) {
-    const int64_t most = pairs.count - 1;
-    const TableInfoPtr info = table->Info();
-    pairs.subFields = QuoteName(info->fields[info->objectId].name);
-    const ComPtr<ICursor> rows = table->Search(std::move(pairs));
-    int64_t count = 0;
-    while (rows->Next()) ++count;
-    return count > most;
   }
 
   // Those that the client may see, in its order.

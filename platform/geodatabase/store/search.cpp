@@ -185,6 +185,18 @@ int64_t ITable::Count(const QueryFilter& filter) {
   return statement->Integer(0);
 }
 
+// Without an order, which would make SQLite walk through each part of the source in that order.
+bool ITable::HasMoreThan(int64_t rows, const QueryFilter& filter) {
+  const SearchedClass searched(*this);
+  SqlText sql;
+  AppendRows(searched, filter, &(sql << "SELECT count(*) FROM (SELECT 1"));
+  AppendPage(0, rows + 1, &sql);
+  sql << ")";
+  CachedStatement statement = sql.Prepare(searched.table->GetStore());
+  sql.Next(*statement);
+  return statement->Integer(0) > rows;
+}
+
 void AppendScannedRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
   if (!ScansNearlyPlainRows(searched, filter)) return AppendRows(searched, filter, sql);
   String columns;
