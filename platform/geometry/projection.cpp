@@ -334,7 +334,7 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
   PutReference(to, shape);
   const geo::Mover move = [&](Vertex* place) { return chain.Move(&place->x, &place->y, &place->z); };
   try {
-    if (mayTear) geo::CutAtSeam(stored, move, shape);
+    if (mayTear) geo::CutAtSeam(stored, move, !mayJoin, shape);
     Vertex west{source.west, stored.VertexAt(0).y}, east{source.east, west.y};
     const bool isOnePlace = mayJoin && move(&west) && move(&east) && geo::Separation(west, east) <= TolerancesOf(to).xy;
     if (isOnePlace) geo::JoinAtSeam(stored, source, move, shape);

@@ -306,7 +306,7 @@ TEST(RandomShapes, WhatIsReadInAnyReferenceComesBackAsItWas) {
       const Shape back = In(3460, served);
       EXPECT_EQ(back.PartCount(), island.PartCount());
       EXPECT_EQ(back.VertexCount(), island.VertexCount());
-      EXPECT_LT(Deviation(back, island), 0.001) << TextOf(island);
+      EXPECT_LT(Deviation(back, island), 0.0001) << TextOf(island);
     }
   }
 }
@@ -325,7 +325,7 @@ TEST(RandomShapes, LandRoundAPoleReachesIt) {
       EXPECT_EQ(GEOSisValid_r(geo::Geos(), geo::ToGeos(served).get()), 1) << TextOf(land);
       const Shape back = In(3413, ShapeOf(TextOf(served), code));
       EXPECT_EQ(back.PartCount(), land.PartCount()) << TextOf(served);
-      EXPECT_LT(Deviation(back, land), 0.001) << TextOf(served) << TextOf(back);
+      EXPECT_LT(Deviation(back, land), 0.0001) << TextOf(served) << TextOf(back);
     }
   }
 }

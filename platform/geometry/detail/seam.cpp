@@ -5,6 +5,7 @@
 
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/structure.h"
+#include "geometry/indexes.h"
 #include "geometry/overlay.h"
 
 namespace kelvo::geo {
@@ -220,9 +221,43 @@ void DropCrossings(const std::vector<Vertex>& seam, double reach, Shape* shape) 
   *shape = std::move(kept);
 }
 
+// An overlay puts every vertex on its grid. Those of `before`, which may run on beyond the ends of the map, return.
+void PutBackVertices(const Shape& before, Shape* shape) {
+  const WorldSpan world = WorldSpanOf(shape->reference);
+  const double reach = 2 * TolerancesOf(shape->reference).xyResolution;
+  PlaceIndex places(reach);
+  for (size_t i = 0; i < before.VertexCount(); ++i) {
+    Vertex place = before.VertexAt(i);
+    if (world.Width() > 0) place.x -= world.Width() * std::floor((place.x - world.west) / world.Width());
+    places.Add(place);
+    if (!(world.Width() > 0)) continue;
+    // It is on the other end too.
+    if (place.x - world.west <= reach) places.Add({place.x + world.Width(), place.y});
+    if (world.east - place.x <= reach) places.Add({place.x - world.Width(), place.y});
+  }
+  Shape exact = shape->EmptyCopy();
+  for (size_t part = 0; part < shape->PartCount(); ++part) {
+    exact.StartPart(shape->parts[part].kind);
+    const size_t begin = exact.VertexCount();
+    for (size_t i = shape->PartBegin(part); i < shape->parts[part].end; ++i) {
+      Vertex vertex = shape->VertexAt(i);
+      if (const std::optional<size_t> own = places.Nearest(vertex)) {
+        vertex.x = places.Places()[*own].x;
+        vertex.y = places.Places()[*own].y;
+      }
+      // Two squares of the grid may have held one place.
+      const size_t count = exact.VertexCount();
+      if (count == begin || !SamePlace(exact.VertexAt(count - 1), vertex)) exact.AddVertex(vertex);
+    }
+    // So thin a ring is better off on the grid.
+    if (exact.VertexCount() - begin < 4) return;
+  }
+  *shape = std::move(exact);
+}
+
 }  // namespace
 
-bool CutAtSeam(const Shape& source, const Mover& move, Shape* moved) {
+bool CutAtSeam(const Shape& source, const Mover& move, bool isWhole, Shape* moved) {
   const WorldSpan world = WorldSpanOf(moved->reference);
   if (!(world.Width() > 0) || !IsTorn(*moved, world.Width())) return false;
   Shape straight = source, ends = *moved;
@@ -243,7 +278,10 @@ bool CutAtSeam(const Shape& source, const Mover& move, Shape* moved) {
   }
   const size_t vertices = followed.VertexCount();
   if (followed.type != GeometryType::Polygon || !CloseRoundPoles(straight, world, &followed)) return false;
+  const Shape exact = followed;
   followed.VertexCount() > vertices ? WrapRings(&followed) : WrapAroundWorld(&followed);
+  if (isWhole) PutBackVertices(exact, &followed);
+  PutOnEnds(&followed);
   *moved = std::move(followed);
   return true;
 }
@@ -280,9 +318,11 @@ void JoinAtSeam(const Shape& source, const WorldSpan& world, const Mover& move, 
     for (size_t ring = 0; ring < moved->PartCount(); ring = PolygonEnd(*moved, ring)) {
       polygons.push_back(moved->PolygonOf(ring));
     }
+    const Shape exact = *moved;
     // One that meets itself, as the land round a pole does, is mended.
     if (polygons.size() == 1) Simplify(moved);
     if (polygons.size() > 1) *moved = Union(polygons);
+    if (!(WorldSpanOf(moved->reference).Width() > 0)) PutBackVertices(exact, moved);
     PutOnEnds(moved);
   }
   if (!moved->HasArcs()) DropCrossings(seam, reach, moved);

@@ -6,8 +6,9 @@
 namespace kelvo::geo {
 
 // `moved` has the vertices of `source` in its own reference. Where an edge is torn by it, the shape is cut at the seam,
-// on the edges of the source. False when it is whole.
-bool CutAtSeam(const Shape& source, const Mover& move, Shape* moved);
+// on the edges of the source. False when it is whole. Unless the source `isWhole`, its parts are yet to be joined, for
+// which they stay on the grid of the overlay.
+bool CutAtSeam(const Shape& source, const Mover& move, bool isWhole, Shape* moved);
 
 // Whether it has vertices on both ends of the map, as a shape that was cut there.
 bool LiesOnBothEnds(const Shape& shape, const WorldSpan& world);
