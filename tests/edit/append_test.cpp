@@ -357,6 +357,19 @@ TEST(Upsert, MatchesIdsAndInsertsRowsWithoutOne) {
   EXPECT_THAT(Rows(served.sites, "global_id", "object_id IN (1, 3)"), ElementsAre(kOld, kGiven));
 }
 
+// `rows` are CSV lines with a key and a note.
+void UpsertByKey(const TestGeodatabase& data, const String& rows) {
+  using namespace orvane;
+  TestService service(data);
+  const path csv = data.Folder() / "a.csv";
+  WriteWholeFile(csv, "k,note\n" + rows);
+  const AppenderPtr appenders[] = {OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv)};
+  const auto work = [&](EditSession& session) {
+    PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session);
+  };
+  PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {0}}, work);
+}
+
 TEST(Upsert, MatchesValuesAsTheirFieldStoresThem) {
   const struct {
     FieldType type;
@@ -369,20 +382,20 @@ TEST(Upsert, MatchesValuesAsTheirFieldStoresThem) {
                {FieldType::DateOnly, "2020-05-01", "2020-05-01"},
                {FieldType::Date, "2020-05-01 10:00:00.250", "2020-05-01T12:00:00.250+02:00"}};
   for (const auto& [type, stored, given] : cases) {
-    using namespace orvane;
     TestGeodatabase data;
     const auto table = data.Create(Class("keyed").Add("k", type).Text("note"));
     Insert(table, {{"k", stored}, {"note", "old"}});
-    TestService service(data);
-    const path csv = data.Folder() / "a.csv";
-    WriteWholeFile(csv, Format("k,note\n%s,new\n", given));
-    const AppenderPtr appenders[] = {OpenCsvAppender({.targetLayer = service.Service().layers.GetLayer(0)}, csv)};
-    const auto work = [&](EditSession& session) {
-      PerformAppend(appenders, {.upsert = true, .upsertMatchingField = "k"}, session);
-    };
-    PerformEdit(service.Service(), {.kind = EditOperationKind::Append, .layerIds = {0}}, work);
+    UpsertByKey(data, Format("%s,new\n", given));
     EXPECT_THAT(Rows(table, "note"), ElementsAre("new")) << given;
   }
+}
+
+TEST(Upsert, MatchesTextsInAnotherCaseWhereTheirColumnDoes) {
+  const auto data =
+      TestGeodatabase::Foreign(ForeignTable("keyed", "k TEXT COLLATE NOCASE, note TEXT") +
+                               "INSERT INTO keyed VALUES(1, 'ABC', 'old'), (2, 'abc', 'old'), (3, 'Xy', 'old')");
+  UpsertByKey(data, "abc,exact\nxY,other\n");
+  EXPECT_THAT(Rows(data.Open("keyed"), "k, note"), ElementsAre("ABC|old", "abc|exact", "xY|other"));
 }
 
 TEST(Append, LeavesOutAndCountsFailingRowsUnlessAllMustSucceed) {

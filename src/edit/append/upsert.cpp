@@ -1,5 +1,8 @@
 #include "edit/append/upsert.h"
 
+#include <algorithm>
+#include <map>
+
 #include "edit/rows/edit_steps.h"
 #include "geodatabase/each_row.h"
 #include "layer/fields.h"
@@ -80,9 +83,25 @@ void UpsertMatcher::FindRows() {
   query.filter.subFields = QuoteName(m_field->name);
   query.filter.keyField = m_field->name;
   for (const auto& [key, position] : m_positions) query.filter.keys.push_back(key);
+  std::vector<std::pair<String, int64_t>> inOtherCase;
   ForEachRow(*PrepareQuery(m_layer, query, {}).Search(), [&](const Cell* cells, int64_t id) {
-    if (const auto match = m_positions.extract(KeyOf(cells[0]))) m_matches[match.mapped()] = id;
+    String key = KeyOf(cells[0]);
+    if (const auto match = m_positions.extract(key)) {
+      m_matches[match.mapped()] = id;
+    } else {
+      inOtherCase.emplace_back(std::move(key), id);
+    }
   });
+  if (inOtherCase.empty()) return;
+  // A column may compare its texts without regard to case.
+  std::map<String, size_t, NoCaseLess> open;
+  for (const auto& [key, position] : m_positions) {
+    size_t& first = open.try_emplace(key, position).first->second;
+    first = std::min(first, position);
+  }
+  for (const auto& [key, id] : inOtherCase) {
+    if (const auto match = open.extract(key)) m_matches[match.mapped()] = id;
+  }
 }
 
 // The inserts of an upsert keep their global ids, and such an add wants one of every row.

@@ -14,7 +14,8 @@ struct ITimeValueTransformer;
 namespace orvane {
 
 // Tells the source rows that a layer has already from the new ones, with one search for each batch. Values are
-// compared as the matching field stores them: texts exactly, "7" as 7 in a number field, GUIDs in any spelling.
+// compared as the matching field stores them: texts as its column does, "7" as 7 in a number field, GUIDs in any
+// spelling.
 class UpsertMatcher {
  public:
   // Both must outlive it.
