@@ -8,6 +8,7 @@
 #include "com/unknown.h"
 #include "geodatabase/filter.h"
 #include "geodatabase/types.h"
+#include "sql/date_zone.h"
 
 // What has a name in a geodatabase, and how a new kind of it is added.
 namespace kelvo {
@@ -30,6 +31,8 @@ struct DescribeOptions {
   std::map<String, int32_t> layerOfClass;
   std::map<int32_t, int32_t> layerOfDataset;
   std::vector<String> fields;
+  // Of the dates that are told.
+  DateZonePtr dates{};
 };
 
 // Anything with a name in a workspace, which hands out one object for it.

@@ -4,6 +4,8 @@
 #include <string_view>
 
 #include "base/time.h"
+#include "geodatabase/table_info.h"
+#include "sql/date_zone.h"
 #include "sql/fields.h"
 
 // Moves the dates of rows and conditions between time zones.
@@ -27,6 +29,10 @@ struct ITimeValueTransformer : IUnknown {
 // S_FALSE and null when both references are the same or one is unknown (null). Negative positions are passed over.
 HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from, ITimeReference* to,
                               ITimeValueTransformer** transformer);
+
+// The description with all its dates (domains, defaults, field groups) in UTC, as the rows go out. A null `dates` has
+// nothing to move.
+TableInfoPtr InUtc(const TableInfoPtr& info, const DateZonePtr& dates);
 
 // The zone of a file's dates, where no map names another. Only copies have one, that of their service; else it is UTC.
 String ZoneOfFile(IWorkspace* workspace);

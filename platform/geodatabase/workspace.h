@@ -7,6 +7,7 @@
 
 #include "geodatabase/types.h"
 #include "geodatabase/work.h"
+#include "sql/date_zone.h"
 #include "sql/fields.h"
 
 // A geodatabase, and how one is opened or made.
@@ -31,6 +32,8 @@ struct LayerClass {
   String name;
   // Which may be told of; null for all.
   const Fields* published = nullptr;
+  // Of its dates.
+  DateZonePtr dates{};
 };
 
 // One geodatabase in one state. Units of work, versions and sessions are asked of the same object.

@@ -3,6 +3,7 @@
 #include "faces/service_info.h"
 #include "geodatabase/snapshot.h"
 #include "layer/queries.h"
+#include "layer/time_fields.h"
 #include "module/log.h"
 #include "query/attachments.h"
 #include "query/layer_read.h"
@@ -140,6 +141,9 @@ ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion
     const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kGetServiceObjectCount_Internal);
     LayerQuery rows = LayerQueryOf(request, table, layer, place);
     rows.filter.outputReference = groups.spatialReference;
+    // The first layer decides for all.
+    if (!groups.timeReference) groups.timeReference = ZoneOfAnswer(layer, nullptr);
+    rows.filter.timeReference = groups.timeReference;
     DataObjects objects =
         LoggingFailure(kGetServiceObjectCount_Internal, [&] { return Query(layer, std::move(rows), conversion); });
     groups.exceeded = objects.exceeded;

@@ -5,6 +5,7 @@
 #include "geodatabase/each_row.h"
 #include "geometry/stored.h"
 #include "layer/membership.h"
+#include "layer/time_fields.h"
 #include "layer/versioning.h"
 #include "map/analyses.h"
 #include "module/log.h"
@@ -100,13 +101,14 @@ DataObjects Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObject
   const QueryFilter& filter = query.filter;
   options.method = "GraphicFeatureLayer::Query";
   options.subFields = Trim(filter.subFields).empty() ? "*" : std::string_view(filter.subFields);
-  options.timeReference = filter.timeReference;
+  options.timeReference = ZoneOfAnswer(layer, filter.timeReference);
   if (filter.count >= 0 && filter.count < options.maxRecordCount) {
     options.maxRecordCount = static_cast<int32_t>(filter.count);
   }
   const ComPtr<ICursor> cursor = QueryCursor(layer, query);
   DataObjects found = ObtainDataObjectArray(layer, cursor, options);
   found.spatialReference = filter.outputReference;
+  found.timeReference = options.timeReference;
   return found;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geodatabase/names.h"
+#include "geodatabase/time_transformer.h"
 #include "layer/feature_types.h"
 #include "layer/fields.h"
 #include "module/log.h"
@@ -93,7 +94,8 @@ String ClassText(std::span<const NamedValue> values) {
 
 class TemplateMaker {
  public:
-  explicit TemplateMaker(GraphicFeatureLayer& layer) : m_layer(layer), m_info(layer.source.table->Info()) {}
+  explicit TemplateMaker(GraphicFeatureLayer& layer)
+      : m_layer(layer), m_info(InUtc(layer.source.table->Info(), layer.time.dates)) {}
 
   void AddLayerExtensionTemplates() {
     for (EditTemplate& ofMap : m_layer.source.mapLayer->GetTemplates()) AddExistingTemplate(std::move(ofMap));

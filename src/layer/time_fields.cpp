@@ -14,6 +14,24 @@ TimeTransformer CreateTransformer(std::span<const int> columns, ITimeReference* 
   return transformer;
 }
 
+// What the schema says of dates goes out as the rows do.
+void TellSchemaInUtc(GraphicFeatureLayer& layer) {
+  const TableInfoPtr info = layer.source.table->Info(), told = InUtc(info, layer.time.dates);
+  if (told == info) return;
+  for (PropertyInfo& field : layer.fields.propertyInfos) {
+    const int position = told->fields.Find(field.name);
+    field.domain = told->fields[position].domain;
+    field.defaultValue = told->fields[position].defaultValue;
+  }
+  for (DataObjectType& type : layer.types.types) {
+    const std::optional<int64_t> code = type.typeId.AsInteger();
+    for (FieldDomain& field : type.domains) {
+      if (!field.info.domain) continue;
+      field.info.domain = told->DomainOf(told->fields.Find(field.field), static_cast<int32_t>(code.value_or(-1)));
+    }
+  }
+}
+
 }  // namespace
 
 void InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService) {
@@ -62,6 +80,7 @@ void InitializeDateFields(GraphicFeatureLayer& layer) {
   layer.time.dates =
       layer.time.isTimeReferenceUnknown ? nullptr : DateZone::Of(layer.time.dateFieldsTimeReference, std::move(inUtc));
 
+  TellSchemaInUtc(layer);
   const std::vector<String> names(layer.time.dateFields.begin(), layer.time.dateFields.end());
   LogMessage(kLogStep, "GraphicFeatureLayer::InitializeDateFields", LogCode::DateFields,
              names.empty() ? Msg::NoDateFields : Msg::DateFields, layer.KindWord(), layer.name, Join(names, ", "));
@@ -74,6 +93,10 @@ bool IsTimeField(const GraphicFeatureLayer& layer, std::string_view name) {
 
 bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer) {
   return !layer.time.dateFields.empty() && layer.time.dateFieldsTimeReference && !layer.time.isTimeReferenceUnknown;
+}
+
+ITimeReference* ZoneOfAnswer(const GraphicFeatureLayer& layer, ITimeReference* client) {
+  return client || !layer.time.dates ? client : layer.time.dateFieldsTimeReference.Get();
 }
 
 TimeTransformer CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields,

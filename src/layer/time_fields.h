@@ -16,6 +16,9 @@ bool IsTimeField(const GraphicFeatureLayer& layer, std::string_view name);
 // Whether date fields are stored in a zone that the layer knows.
 bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer);
 
+// In which the dates of data objects are told: the client's, else the one in which they are stored. Null is UTC.
+ITimeReference* ZoneOfAnswer(const GraphicFeatureLayer& layer, ITimeReference* client);
+
 enum class TimeDirection { ToClient, FromClient };
 
 using TimeTransformer = ComPtr<ITimeValueTransformer>;

@@ -89,7 +89,7 @@ void HandleREST_QueryContingentValuesOperation(ServiceCall& call) {
   const Layers layers = FindWantedLayers(call, reporter);
   std::vector<LayerClass> classes;
   for (const GraphicFeatureLayer* layer : layers)
-    classes.push_back({layer->id, layer->source.table->Name(), &layer->fields.published});
+    classes.push_back({layer->id, layer->source.table->Name(), &layer->fields.published, layer->time.dates});
 
   IWorkspace* workspace = call.server.data.workspace;
   if (!workspace) Fail(E_POINTER);
@@ -117,6 +117,7 @@ void HandleREST_QueryDataElements(ServiceCall& call) {
       Fail(reporter.RefuseWithStatus(
           400, "Parser error: Some parameters could not be recognized. Layer for layerId %d doesn't exist.", id));
     }
+    options.dates = layer->time.dates;
     AddDataElement(id, layer->source.table, layer->fields.published, options, elements);
   }
   AnswerDocument(call.response, document);

@@ -1,6 +1,7 @@
 #include "writers/domains.h"
 
 #include "geodatabase/json_requests.h"
+#include "geodatabase/time_transformer.h"
 #include "layer/fields.h"
 
 namespace orvane {
@@ -14,7 +15,7 @@ void AppendOnce(const DomainPtr& domain, std::set<String>& written, IJSONArray* 
 }  // namespace
 
 void WriteDomains(const GraphicFeatureLayer& layer, std::set<String>& written, IJSONArray* domains) {
-  const TableInfoPtr table = layer.source.table->Info();
+  const TableInfoPtr table = InUtc(layer.source.table->Info(), layer.time.dates);
   for (const Field& field : table->fields) {
     if (FindPropertyInfo(layer, field.name)) AppendOnce(field.domain, written, domains);
   }

@@ -1,6 +1,7 @@
 #include "writers/layer_description.h"
 
 #include "geodatabase/history.h"
+#include "geodatabase/time_transformer.h"
 #include "geodatabase/work.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"
@@ -324,7 +325,7 @@ constexpr LimitRow kRecordLimits[] = {
 ComPtr<IJSONObject> QueryJSONLayer(const GraphicOrvane& service, const GraphicFeatureLayer& layer,
                                    IJSONObject* mapDescription, const DescriptionOptions& options) {
   if (!layer.source.table) Fail(E_POINTER);
-  const Described described = {service, layer, layer.source.table->Info(),
+  const Described described = {service, layer, InUtc(layer.source.table->Info(), layer.time.dates),
                                mapDescription ? ComPtr<IJSONObject>(mapDescription) : MakeJSONObject(), options};
   ComPtr<IJSONObject> json = MakeJSONObject();
   WriteMembers(kDescription, described, json);

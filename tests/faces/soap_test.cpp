@@ -214,6 +214,24 @@ TEST(Soap, EditingMessagesChangeRowsAndAttachments) {
   }
 }
 
+TEST(Soap, RowsThatAreSentBackKeepTheirDates) {
+  TestGeodatabase town;
+  const auto visits = town.Create(Class("visits").Date("seen"));
+  Insert(visits, {{"seen", "2024-07-01T12:00:00"}});
+  TestService service(town, {.map = R"({"timeZone": "Europe/Berlin", "tables": [{"id": 0, "source": "visits"}]})"});
+  const String answer = Send(service, "Query", kWells + Filter("<WhereClause>1=1</WhereClause>") + kNative);
+  const size_t start = answer.find("<DataObjectArray"), end = answer.rfind("</TimeReference>");
+  ASSERT_NE(end, String::npos) << answer;
+  const String rows = answer.substr(start, end + strlen("</TimeReference>") - start);
+  EXPECT_THAT(Send(service, "Update", kWells + "<DataObjects>" + rows + "</DataObjects>"),
+              HasSubstr("<Succeeded>true</Succeeded>"));
+  EXPECT_THAT(Rows(visits, "seen"), ElementsAre("2024-07-01 12:00:00"));
+  // Without a word about the zone it is UTC.
+  const size_t zone = rows.find("<TimeReference");
+  Send(service, "Update", kWells + "<DataObjects>" + rows.substr(0, zone) + "</DataObjects>");
+  EXPECT_THAT(Rows(visits, "seen"), ElementsAre("2024-07-01 14:00:00"));
+}
+
 TEST(Soap, EditsAndQueriesStayInTheirVersion) {
   const ThreeWells data(Registration::BranchVersioned);
   const ComPtr<IVersion> plan = query<IVersion>(data.Get())->CreateVersion({"plan", -1});

@@ -79,6 +79,27 @@ TEST(TimeZones, TheCurrentTimeIsThatOfTheStoredDates) {
   }
 }
 
+TEST(TimeZones, TheSchemaSpeaksOfDatesAsTheRowsDo) {
+  Domain shifts{.name = "shifts", .fieldType = FieldType::Date};
+  for (const char* code : {"2024-07-01T12:00:00", "2024-07-01T18:00:00"}) {
+    shifts.codes.push_back({*FitValue(code, FieldType::Date), code});
+  }
+  TestGeodatabase town;
+  const auto visits = town.Create(Class("visits")
+                                      .Add("seen", FieldType::Date, std::make_shared<Domain>(shifts))
+                                      .Default(*FitValue("2024-07-01T12:00:00", FieldType::Date)));
+  TestService service(town, {.map = MapIn("Europe/Berlin")});
+  constexpr char kNoon[] = "1719828000000";
+  const Answer layer = service.Ask("layers/0", "");
+  EXPECT_EQ(layer.At("fields/1/defaultValue"), kNoon);
+  EXPECT_EQ(layer.At("fields/1/domain/codedValues/0/code"), kNoon);
+  EXPECT_EQ(layer.At("templates/0/prototype/attributes/seen"), kNoon);
+  EXPECT_EQ(service.Ask("", "queryDomains", R"({"layers": [0]})").At("domains/0/codedValues/0/code"), kNoon);
+  service.Ask("layers/0", "addFeatures", R"({"features": [{"attributes": {}}, {"attributes": {"seen": 1719828000000}},
+                                                          {"attributes": {"seen": 1719835200000}}]})");
+  EXPECT_THAT(Rows(visits, "seen"), testing::ElementsAre("2024-07-01 12:00:00", "2024-07-01 12:00:00"));
+}
+
 struct Visit {
   Moment seen, created, edited;
 };

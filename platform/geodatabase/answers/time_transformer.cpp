@@ -1,6 +1,7 @@
 #include "geodatabase/time_transformer.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/text.h"
 #include "com/error_info.h"
@@ -103,6 +104,33 @@ class TimeConditions {
   std::vector<String> m_conditions;
 };
 
+// Moves the dates of a description, each domain once.
+class DatesOfInfo {
+ public:
+  explicit DatesOfInfo(const DateZone& dates) : m_dates(dates) {}
+
+  void Move(Variant* value) const {
+    if (value->Type() == VT_DATE) *value = Variant::FromDate(ToDate(m_dates.ToUtc(ToMoment(value->DateValue()))));
+  }
+
+  void Move(DomainPtr* domain) {
+    if (!*domain) return;
+    DomainPtr& moved = m_moved[*domain];
+    if (!moved) {
+      auto copy = std::make_shared<Domain>(**domain);
+      for (CodedValue& coded : copy->codes) Move(&coded.code);
+      Move(&copy->low);
+      Move(&copy->high);
+      moved = std::move(copy);
+    }
+    *domain = moved;
+  }
+
+ private:
+  const DateZone& m_dates;
+  std::map<DomainPtr, DomainPtr> m_moved;
+};
+
 HRESULT FindDateField(const Fields& fields, std::string_view name, const Field** field) {
   const int position = fields.Find(name);
   if (position < 0 || !HoldsMoments(fields[position].type)) {
@@ -130,6 +158,35 @@ HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from,
   const auto made = Make<TimeValueTransformer>();
   RETURN_IF_FAILED(made->Init(fields, source, target));
   return made.CopyTo(transformer);
+}
+
+TableInfoPtr InUtc(const TableInfoPtr& info, const DateZonePtr& dates) {
+  if (!dates) return info;
+  const auto isMoved = [&](int position) {
+    const Field& field = info->fields[position];
+    return field.type == FieldType::Date && !dates->IsUtcField(field.name);
+  };
+  const auto told = std::make_shared<TableInfo>(*info);
+  DatesOfInfo move(*dates);
+  for (int i = 0; i < info->fields.Count(); ++i) {
+    if (!isMoved(i)) continue;
+    move.Move(&told->fields[i].defaultValue);
+    move.Move(&told->fields[i].domain);
+    for (Subtype& subtype : told->subtypes) {
+      if (const auto own = subtype.domains.find(i); own != subtype.domains.end()) move.Move(&own->second);
+      if (const auto own = subtype.defaults.find(i); own != subtype.defaults.end()) move.Move(&own->second);
+    }
+  }
+  for (FieldGroup& group : told->fieldGroups) {
+    for (size_t i = 0; i < group.fields.size(); ++i) {
+      if (!isMoved(group.fields[i])) continue;
+      for (ContingentValue& value : group.values) {
+        move.Move(&value.entries[i].value);
+        move.Move(&value.entries[i].high);
+      }
+    }
+  }
+  return told;
 }
 
 HRESULT TimeClause(ITimeValue* time, ITable* table, ITimeReference* reference, std::string_view startField,

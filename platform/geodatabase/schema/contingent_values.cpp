@@ -4,6 +4,7 @@
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/contingent_values.pb.h"
 #include "geodatabase/store/store.h"
+#include "geodatabase/time_transformer.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
@@ -246,9 +247,9 @@ Variant IWorkspace::QueryContingentValues(std::span<const LayerClass> classes, s
     const DatasetEntryPtr entry = GetStore().GetCatalogue()->Find(layer.name);
     if (!entry) Fail(E_NOT_FOUND, Format("There is no class '%s'.", layer.name));
     if (!entry->table) continue;
-    LayerGroups told{layer.layerId, entry->table, {}};
-    for (const FieldGroup& group : entry->table->fieldGroups) {
-      if (!layer.published || TellsOnly(*layer.published, *entry->table, group)) told.groups.push_back(&group);
+    LayerGroups told{layer.layerId, InUtc(entry->table, layer.dates), {}};
+    for (const FieldGroup& group : told.info->fieldGroups) {
+      if (!layer.published || TellsOnly(*layer.published, *told.info, group)) told.groups.push_back(&group);
     }
     if (!told.groups.empty()) layers.push_back(std::move(told));
   }

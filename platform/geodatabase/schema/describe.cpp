@@ -3,6 +3,7 @@
 #include "geodatabase/controllers.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/store/store.h"
+#include "geodatabase/time_transformer.h"
 #include "geometry/encoding.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
@@ -36,7 +37,7 @@ class Describer {
       out->AddRaw(c_spatialReference, reference);
     }
     if (!entry.definition.empty()) out->AddRaw("definition", entry.definition);
-    if (entry.table) WriteClass(*entry.table, out);
+    if (entry.table) WriteClass(*InUtc(entry.table, m_options.dates), out);
     if (entry.relationship) return WriteRelationship(*entry.relationship, out);
     if (!entry.table) WriteMembers(entry, out);
   }
