@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 #include <limits>
 
 namespace kelvo {
@@ -112,6 +113,13 @@ std::string_view FirstChars(std::string_view text, size_t count) noexcept {
 
 bool IsUtf8(std::string_view bytes) noexcept {
   for (size_t position = 0; position < bytes.size();) {
+    if (uint64_t eight; bytes.size() - position >= sizeof eight) {
+      std::memcpy(&eight, &bytes[position], sizeof eight);
+      if ((eight & 0x8080808080808080) == 0) {
+        position += sizeof eight;
+        continue;
+      }
+    }
     if (IsAscii(bytes[position])) {
       ++position;
     } else if (NextCodePoint(bytes, &position) >= kBrokenByte) {

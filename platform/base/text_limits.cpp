@@ -5,33 +5,45 @@
 namespace kelvo {
 namespace {
 
-// 0 when XML has no place for what stands at the front.
-size_t CarriableSize(std::string_view text) {
+// Of the character at the front; 0 for a byte that begins none.
+size_t ValidSize(std::string_view text) {
   const auto first = static_cast<unsigned char>(text.front());
-  if (first < 0x80) return first >= ' ' || first == '\t' || first == '\n' || first == '\r';
+  if (first < 0x80) return 1;
   const std::string_view character = text.substr(0, first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4);
-  return IsUtf8(character) && character != "\xEF\xBF\xBE" && character != "\xEF\xBF\xBF" ? character.size() : 0;
+  return IsUtf8(character) ? character.size() : 0;
 }
 
-}  // namespace
+// 0 when XML has no place for what stands at the front.
+size_t CarriableSize(std::string_view text) {
+  const char first = text.front();
+  if (static_cast<unsigned char>(first) < ' ') return first == '\t' || first == '\n' || first == '\r';
+  return text.starts_with("\xEF\xBF\xBE") || text.starts_with("\xEF\xBF\xBF") ? 0 : ValidSize(text);
+}
 
-String CarriableText(std::string_view text) {
-  String carriable;
+template <size_t (*sizeOfFirst)(std::string_view)>
+String Mended(std::string_view text) {
+  String mended;
   size_t copied = 0;
   // Most texts are printable ASCII to their end.
   const char *plain = text.data(), *const end = plain + text.size();
   while (plain != end && *plain >= ' ' && *plain <= '~') ++plain;
   for (size_t position = plain - text.data(); position < text.size();) {
-    const size_t size = CarriableSize(text.substr(position));
+    const size_t size = sizeOfFirst(text.substr(position));
     if (size == 0) {
-      carriable.append(text, copied, position - copied).append("\xEF\xBF\xBD");
+      mended.append(text, copied, position - copied).append("\xEF\xBF\xBD");
       copied = position + 1;
     }
     position += size ? size : 1;
   }
-  carriable.append(text, copied);
-  return carriable;
+  mended.append(text, copied);
+  return mended;
 }
+
+}  // namespace
+
+String ValidText(std::string_view text) { return Mended<ValidSize>(text); }
+
+String CarriableText(std::string_view text) { return Mended<CarriableSize>(text); }
 
 String WithCarriageReturns(std::string_view xml) { return Replace(xml, "\r", "&#13;"); }
 

@@ -8,6 +8,8 @@
 
 namespace kelvo {
 
+// Each byte that is no UTF-8 becomes U+FFFD, as in JSON.
+String ValidText(std::string_view text);
 // What XML cannot carry, control characters and bytes that are no UTF-8, becomes U+FFFD.
 String CarriableText(std::string_view text);
 // XML as it was printed: a reader would turn a bare carriage return into a line feed.

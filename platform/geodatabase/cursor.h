@@ -55,11 +55,16 @@ class IRow final : public ClassObject<IRow> {
 
   // -1 for a new row and for rows of views without key.
   int64_t Id() const noexcept { return m_id; }
-  const Fields& GetFields() noexcept;
+  const Fields& GetFields() const noexcept;
   ComPtr<ITable> GetTable();
 
   // Of exactly the field's type, or VT_NULL.
   Variant GetValue(int field);
+  // As it is stored, also where that does not fit the field's type. Good until the row changes.
+  const Cell& GetCell(int field) const;
+  // Whether the value is what an answer shows of the field: null for what does not fit it, another program's text with
+  // its broken characters replaced, a whole number as a browser rounds it.
+  bool Shows(int field, const Variant& value) const;
   // E_FIELD_READ_ONLY for what only the geodatabase fills, E_FIELD_VALUE for a value that does not fit. VT_EMPTY and
   // VT_NULL clear the field. A new row takes a global id.
   void PutValue(int field, const Variant& value);

@@ -21,6 +21,9 @@ ComPtr<IWorkspace> OpenWorkspaceAlone(std::string_view path);
 // The classes in which rows of other programs would have got no global id, until this unit of work began.
 std::vector<String> MendedTables(IWorkspace* workspace);
 
+// Settles the types of columns that declare none, by all their cells.
+void SettleTypes(ITable& table, TableInfo* wanted);
+
 struct ClassChange {
   ITable* table = nullptr;
   const TableInfo* wanted = nullptr;

@@ -26,7 +26,7 @@ void AddValueClass(const TableInfo& table, std::span<const Field> fields, const 
   std::vector<String> values, labels;
   for (size_t i = 0; i < fields.size(); ++i) {
     const Field& field = fields[i];
-    Variant value = CellToVariant(cells[i], field.type);
+    Variant value = CellToVariant(cells[i], field);
     values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
     const String name = NameOfCode(table, table.fields.Find(field.name), subtype, value);
     if (Date local = 0; zone && cells[i].kind == Cell::Date) {

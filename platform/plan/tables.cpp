@@ -2,6 +2,7 @@
 #include <set>
 
 #include "geodatabase/objects3d.h"
+#include "geodatabase/preparing.h"
 #include "geodatabase/rule_expressions.h"
 #include "geodatabase/templates.h"
 #include "plan/domains.h"
@@ -24,6 +25,7 @@ struct TablePlan {
   String place;
   ComPtr<ITable> table;  // null for one that is to be made
   TableInfo wanted;
+  TableInfo present;  // as `wanted` was before the plan was read
   ComPtr<ISpatialReference> reference;
   std::optional<Registration> history;
   bool globalIds = false;
@@ -50,6 +52,8 @@ std::vector<TablePlan> PlansForPresentTables(const Preparation& work) {
   std::vector<TablePlan> plans;
   for (const ComPtr<ITable>& table : work.Tables()) {
     TablePlan& plan = plans.emplace_back(TablePlan{.table = table, .wanted = *table->Info()});
+    if (!plan.wanted.isView) SettleTypes(*table, &plan.wanted);
+    plan.present = plan.wanted;
     TakePlannedDomains(work, &plan.wanted);
     if (leftOut.contains(table->Id())) continue;
     plan.history = work.history;
@@ -129,7 +133,7 @@ String PlaceOf(const TablePlan& plan) {
 void LookAtTable(TablePlan& plan) {
   const TableInfoPtr present = plan.table->Info();
   plan.wanted.registration = plan.history.value_or(present->registration);
-  plan.changes = Differs(*present, plan.wanted) || (plan.globalIds && present->globalId < 0);
+  plan.changes = Differs(plan.present, plan.wanted) || (plan.globalIds && present->globalId < 0);
   if (plan.changes) CheckPresentRows(plan.table, plan.wanted, PlaceOf(plan));
 }
 

@@ -38,13 +38,8 @@ std::optional<int64_t> WholeNumberOf(const Variant& value) {
   return static_cast<int64_t>(*number);
 }
 
-// 1.1 and not 1.10000002384, so that the column equals the literal 1.1 in every program.
-double WidenSingle(float value) {
-  char text[32];
-  double wide = 0;
-  std::from_chars(text, std::to_chars(text, text + sizeof text, value).ptr, wide);
-  return wide;
-}
+// Beyond 2^53 a double skips whole numbers.
+bool HasExactReal(int64_t whole) { return whole >= -0x20000000000000 && whole <= 0x20000000000000; }
 
 std::optional<DateParts> DatePartsOf(const Variant& value) {
   if (const auto parts = value.IsText() ? ParseDateParts(Trim(value.Text())) : std::nullopt) return parts;
@@ -76,8 +71,9 @@ std::optional<Cell> IntegerCell(const Variant& value, FieldType type) {
 std::optional<Cell> RealCell(const Variant& value, FieldType type) {
   const std::optional<double> number = NumberOf(value);
   if (!number || !std::isfinite(*number) || (type == FieldType::Single && !FitsSingle(*number))) return std::nullopt;
+  if (value.IsInteger() && !HasExactReal(value.Integer())) return Cell::OfInt(value.Integer());
   const bool isSingle = type == FieldType::Single || value.Type() == VT_R4;
-  return Cell::OfReal(isSingle ? WidenSingle(static_cast<float>(*number)) : *number);
+  return Cell::OfReal(isSingle ? ShortenedSingle(*number) : *number);
 }
 
 std::optional<Cell> DateCell(const Variant& value, FieldType type, String* memory) {
@@ -138,14 +134,18 @@ std::optional<Variant> DateVariant(const Cell& cell, FieldType type) {
 std::optional<Variant> NumberVariant(const Cell& cell, FieldType type) {
   if (cell.kind != Cell::Int && cell.kind != Cell::Real) return std::nullopt;
   const Variant number = cell.kind == Cell::Int ? Variant(cell.i) : Variant(cell.r);
-  if (type == FieldType::Double) return number.Number();
-  if (type == FieldType::Single) {
-    return FitsSingle(number.Number()) ? std::optional<Variant>(static_cast<float>(number.Number())) : std::nullopt;
+  if (type == FieldType::Double || type == FieldType::Single) {
+    if (cell.kind == Cell::Int && !HasExactReal(cell.i)) return number;
+    const double real = number.Number();
+    // SQLite keeps more digits than the type promises.
+    const bool isSingle = type == FieldType::Single && ShortenedSingle(static_cast<float>(real)) == real;
+    return isSingle ? Variant(static_cast<float>(real)) : Variant(real);
   }
   const std::optional<int64_t> whole = WholeNumberOf(number);
   // Another program's fraction in a column of whole numbers.
   if (!whole && cell.kind == Cell::Real && std::isfinite(cell.r)) return cell.r;
-  if (!whole || !FitsInteger(*whole, type)) return std::nullopt;
+  if (!whole) return std::nullopt;
+  if (!FitsInteger(*whole, type)) return *whole;
   if (type == FieldType::SmallInteger) return static_cast<int16_t>(*whole);
   if (type == FieldType::Integer) return static_cast<int32_t>(*whole);
   return *whole;
@@ -162,8 +162,6 @@ std::optional<Variant> BlobVariant(std::string_view bytes, FieldType type, ISpat
   return CreateMemoryStream(String(bytes));
 }
 
-bool IsDateType(FieldType type) { return VariantTypeOf(type) == VT_DATE || type == FieldType::TimestampOffset; }
-
 template <class T>
 int Order(T a, T b) {
   return (a > b) - (a < b);
@@ -179,6 +177,19 @@ int CompareIntegerWithReal(int64_t integer, double real) {
 
 }  // namespace
 
+double ShortenedSingle(double number) {
+  const auto narrow = static_cast<float>(number);
+  if (narrow != number || number == std::trunc(number)) return number;
+  char text[32];
+  double shortened = number;
+  std::from_chars(text, std::to_chars(text, text + sizeof text, narrow).ptr, shortened);
+  return shortened;
+}
+
+Cell RealCellOf(int64_t whole) {
+  return HasExactReal(whole) ? Cell::OfReal(static_cast<double>(whole)) : Cell::OfInt(whole);
+}
+
 std::optional<Variant> TryCellToVariant(const Cell& cell, FieldType type, ISpatialReference* reference) {
   if (cell.IsNull()) return Variant::Null();
   if (IsDateType(type)) return DateVariant(cell, type);
@@ -193,6 +204,13 @@ Variant CellToVariant(const Cell& cell, FieldType type, ISpatialReference* refer
   // In the words of its reader.
   if (Shape shape; type == FieldType::Geometry && cell.kind == Cell::Blob) ReadStored(cell.View(), reference, &shape);
   Fail(E_FIELD_VALUE);
+}
+
+Variant CellToVariant(const Cell& cell, const Field& field, ISpatialReference* reference) {
+  if (std::optional<Variant> value = field.isLoose ? TryCellToVariant(cell, field.type) : std::nullopt) return *value;
+  constexpr FieldType kByKind[] = {FieldType::String, FieldType::BigInteger, FieldType::Double,
+                                   FieldType::String, FieldType::Blob,       FieldType::Date};
+  return CellToVariant(cell, field.isLoose ? kByKind[cell.kind] : field.type, reference);
 }
 
 std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* memory, int32_t srsId) {

@@ -14,6 +14,8 @@ struct ISpatialReference;
 // A cell as the Variant of its field's type (VariantTypeOf); a null cell gives VT_NULL. `reference` is that of a shape.
 // E_FIELD_VALUE when the cell is no value of that type, E_INVALID_GEOMETRY for a malformed shape; with Try none.
 Variant CellToVariant(const Cell& cell, FieldType type, ISpatialReference* reference = nullptr);
+// Of a loose field what does not fit is given as it is.
+Variant CellToVariant(const Cell& cell, const Field& field, ISpatialReference* reference = nullptr);
 std::optional<Variant> TryCellToVariant(const Cell& cell, FieldType type, ISpatialReference* reference = nullptr);
 
 // A value as the cell that such a field stores; VT_EMPTY and VT_NULL give a null cell. Bytes of the cell lie in
@@ -24,6 +26,11 @@ std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* 
 
 // The value as the Variant of that field type, by the rules of the two above.
 std::optional<Variant> FitValue(const Variant& value, FieldType type);
+
+// 0.1 for 0.10000000149011612, as programs write it that hold 32-bit numbers. Any other number keeps its digits.
+double ShortenedSingle(double number);
+// As a column of real numbers holds it: one that no double has stays whole.
+Cell RealCellOf(int64_t whole);
 
 // Below, at or above 0. Null comes first, then numbers and dates by value, then texts and blobs byte by byte.
 int CompareCells(const Cell& a, const Cell& b);

@@ -55,6 +55,7 @@ bool Expression::Fits(const Fields& fields) const {
     if (node.op != sql::Op::Field) return;
     const int found = fields.Find(node.text);
     if (found < 0 || fields[found].name != node.text || fields[found].type != node.fieldType) fits = false;
+    if (fits && fields[found].isLoose != (node.type == sql::Type::Unknown)) fits = false;
   });
   return fits;
 }

@@ -66,6 +66,8 @@ int Fields::FindType(FieldType type) const {
 
 VARTYPE VariantTypeOf(FieldType type) { return RepresentationOf(type).variant; }
 
+bool IsDateType(FieldType type) { return VariantTypeOf(type) == VT_DATE || type == FieldType::TimestampOffset; }
+
 Cell::Kind CellKindOf(FieldType type) { return RepresentationOf(type).cell; }
 
 Variant BasicDefault(FieldType type) {

@@ -100,6 +100,10 @@ HRESULT LoadDomain(IXMLSerializeData* parent, int32_t index, DomainPtr* domain);
 struct Field {
   String name, alias, modelName;
   FieldType type = FieldType::Integer;
+  // The type is a name that was read from some of the cells, and the others may hold anything.
+  bool isLoose = false;
+  // The column compares texts in a way that only another program knows. Our SQL must ask for a plain comparison.
+  bool hasForeignOrder = false;
   int32_t length = 0, precision = 0, scale = 0;
   bool nullable = true, editable = true, required = false;
   Variant defaultValue;
@@ -134,6 +138,8 @@ class Fields {
 };
 
 VARTYPE VariantTypeOf(FieldType type);
+// Days, times of day and time stamps count too.
+bool IsDateType(FieldType type);
 // The kind of every cell of such a field that is not null.
 Cell::Kind CellKindOf(FieldType type);
 // The value for a field that may not be null and has no default.

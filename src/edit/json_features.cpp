@@ -16,7 +16,7 @@ void ConvertIso(IsoParts parts, Variant& value) {
   if (!value.IsText()) return;
   Date date = 0;
   int16_t offset = 0;
-  if (!ParseIso(value.Text(), parts, &date, &offset)) Fail(E_FAIL, Message(Msg::InvalidIsoFormat, value.Text()));
+  if (!ParseIso(value.Text(), parts, &date, &offset)) return;
   if (parts != IsoParts::withOffset) {
     value = Variant::FromDate(date);
     return;
@@ -26,11 +26,9 @@ void ConvertIso(IsoParts parts, Variant& value) {
   value = stamp;
 }
 
-void ConvertBase64(const Field& field, Variant& value) {
-  if (!value.IsText()) return;
-  std::optional<String> bytes = DecodeBase64(value.Text());
-  if (!bytes) Fail(E_INVALIDARG, Format("The value of the field %s is not Base64.", field.name));
-  value = Variant::FromBytes(std::move(*bytes));
+void ConvertBase64(Variant& value) {
+  std::optional<String> bytes = value.IsText() ? DecodeBase64(value.Text()) : std::nullopt;
+  if (bytes) value = Variant::FromBytes(*std::move(bytes));
 }
 
 // What is not in the form that its type travels in stays as it is: the layer refuses it for that row alone.
@@ -46,7 +44,7 @@ void Convert(IJSONObject* attributes, std::string_view key, const Field& field, 
     case FieldType::TimestampOffset:
       return ConvertIso(IsoParts::withOffset, value);
     case FieldType::Blob:
-      return ConvertBase64(field, value);
+      return ConvertBase64(value);
     default:
       return;
   }

@@ -92,8 +92,9 @@ TEST(LayerApplyEdits, ReadsValuesInTheFormOfTheirField) {
   const Answer added = add(R"("seen": 1588340700000, "day": "2020-05-01", "hour": "13:45:00",
                               "stamp": "2020-05-01T13:45:00+02:00", "scan": "aGk=", "unknown": 1)");
   EXPECT_EQ(added.At("addResults/0/success"), "true") << added.body;
-  EXPECT_EQ(add(R"("day": "1.5.2020")").Error(), "Invalid iso format: 1.5.2020.");
-  EXPECT_EQ(add(R"("scan": "*")").status, 400);
+  for (const char* misfit : {R"("day": "1.5.2020")", R"("stamp": "")", R"("scan": "*")"}) {
+    EXPECT_EQ(add(misfit).At("addResults/0/success"), "false") << misfit;
+  }
   EXPECT_THAT(data.Sql("SELECT seen, day, substr(hour, 1, 8), substr(stamp, 12, 5), substr(stamp, -6), CAST(scan AS "
                        "TEXT) FROM notes"),
               ElementsAre("2020-05-01T13:45:00.000Z|2020-05-01|13:45:00|13:45|+02:00|hi"));

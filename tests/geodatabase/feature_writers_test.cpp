@@ -58,7 +58,7 @@ class FeatureWriters : public testing::Test {
                       {.name = "stamp", .type = FieldType::TimestampOffset},
                       {.name = "photo", .type = FieldType::Blob},
                       {.name = "global", .type = FieldType::GlobalID}};
-    cursor->rows = {{Cell::OfInt(1), Cell::OfBlob(point), Cell::OfText("a\n<ä>"), Cell::OfInt(-2), Cell::OfReal(1.26f),
+    cursor->rows = {{Cell::OfInt(1), Cell::OfBlob(point), Cell::OfText("a\n<ä>"), Cell::OfInt(-2), Cell::OfReal(1.26),
                      Cell::OfDate(-1000), Cell::OfText("1970-01-02"), Cell::OfText("1970-01-01T00:00:01-01:30"),
                      Cell::OfBlob("hi"), Cell::OfText(kGlobalId)},
                     std::vector<Cell>(10)};
@@ -135,7 +135,7 @@ TEST_F(FeatureWriters, PBFIsWhatTheGeneratedClassesRead) {
   std::vector<String> values;
   for (const auto& value : set.features(0).values()) values.push_back(value.ShortDebugString());
   EXPECT_THAT(values,
-              ElementsAre("integer: 1", R"(text: "a\n<\303\244>")", "integer: -2", HasSubstr("number: 1.25999"),
+              ElementsAre("integer: 1", R"(text: "a\n<\303\244>")", "integer: -2", HasSubstr("number: 1.26"),
                           "date: -1000", R"(text: "1970-01-02")", "stamp { local_ms: 1000 offset_minutes: -90 }",
                           R"(blob: "hi")", HasSubstr(kGlobalId)));
   EXPECT_EQ(set.features(1).values(0).integer(), int64_t{1} << 52);

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <thread>
+
 #include "base/log.h"
 #include "com/persist.h"
 #include "com/stream.h"
@@ -357,6 +360,71 @@ TEST(ForeignSearchTest, ValuesThatDoNotFitReadAsNullAndAreLoggedOnce) {
   SetLogSink({});
   EXPECT_THAT(rows, ElementsAre("null", "7", "null"));
   EXPECT_THAT(lines, ElementsAre(HasSubstr("odd")));
+}
+
+TEST(ForeignSearchTest, WhatReadsAsNullIsNullInEveryCondition) {
+  const auto file = TestGeodatabase::Foreign(
+      ForeignTable("rooms", "n INTEGER, price FLOAT, seen DATE, name TEXT, m INTEGER") +
+      "INSERT INTO rooms VALUES(1, 3, 0.10000000149011612, '2024-05-01', 'a', 2), (2, '', 'n/a', '1,5', x'62', 'x'),"
+      "(3, 5, 0.1, '2024-06-01', 'b', 5), (4, NULL, NULL, 20240501, NULL, NULL); CREATE INDEX by_n ON rooms(n);");
+  const auto rooms = file.Open("rooms");
+  const std::pair<const char*, std::vector<String>> cases[] = {
+      {"n > 2", {"1", "3"}},
+      {"n <> 4", {"1", "3"}},
+      {"NOT (n > 4)", {"1"}},
+      {"NOT (n = 3)", {"3"}},
+      {"n NOT IN (3, 4)", {"3"}},
+      {"n NOT BETWEEN 1 AND 4", {"3"}},
+      {"4 < n", {"3"}},
+      {"n >= m", {"1", "3"}},
+      {"n IS NULL", {"2", "4"}},
+      {"n IS NOT NULL", {"1", "3"}},
+      {"NOT (n IS NULL)", {"1", "3"}},
+      {"price = 0.1", {"1", "3"}},
+      {"price IS NULL", {"2", "4"}},
+      {"seen IS NULL", {"2", "4"}},
+      {"seen IS NOT NULL", {"1", "3"}},
+      {"name IS NULL", {"2", "4"}},
+      {"name >= 'a'", {"1", "3"}},
+  };
+  for (const auto& [where, ids] : cases) {
+    EXPECT_EQ(Found(rooms, Filter([&](auto& f) { f.where = where; }), true, "fid"), ids) << where;
+  }
+  const auto measure = [](const char* kind) { return Measure{.kind = kind, .expression = "n", .name = kind}; };
+  EXPECT_THAT(Rows(rooms->Analyse({.measures = {measure("max"), measure("avg"), measure("count")}}), "max, avg, count"),
+              ElementsAre("5|4|2"));
+}
+
+TEST(ForeignSearchTest, AColumnWithoutATypeHoldsWhatItHolds) {
+  const auto file = TestGeodatabase::Foreign(
+      ForeignTable("odd", "n, day") +
+      "INSERT INTO odd VALUES(1, 12, '2024-05-01'), (2, '12', 'soon'), (3, 2.5, 7), (4, NULL, '2024-05-02 10:00:00');");
+  const auto odd = file.Open("odd");
+  EXPECT_THAT(Rows(odd, "day"), ElementsAre("2024-05-01", "soon", "7", "2024-05-02 10:00:00"));
+  const std::pair<const char*, std::vector<String>> cases[] = {
+      {"n = 12", {"1", "2"}}, {"n = '12'", {"1", "2"}}, {"n IN (2.5, 7)", {"3"}},           {"n <> 12", {"3"}},
+      {"n > 5", {"1", "2"}},  {"n IS NULL", {"4"}},     {"day > DATE '2024-05-01'", {"4"}}, {"day = 'soon'", {"2"}},
+  };
+  for (const auto& [where, ids] : cases) {
+    EXPECT_EQ(Found(odd, Filter([&](auto& f) { f.where = where; }), true, "fid"), ids) << where;
+  }
+}
+
+TEST(ForeignSearchTest, CountsOfAViewAreNumbersOnceThereIsSomethingToCount) {
+  const auto file = TestGeodatabase::Foreign(
+      ForeignTable("trees", "kind TEXT") +
+      "CREATE VIEW totals AS SELECT kind, count(*) AS n, CAST(count(*) AS REAL) AS r FROM trees GROUP BY kind;"
+      "INSERT INTO gpkg_contents(table_name, data_type) VALUES('totals', 'attributes');");
+  const auto totals = file.Open("totals");
+  EXPECT_EQ(totals->Info()->fields[2].type, FieldType::Double);
+  file.Sql("INSERT INTO trees(kind) VALUES('oak'), ('oak'), ('elm')");
+  // It looks again only now and then.
+  for (int i = 0; i < 500 && totals->Info()->fields[1].type == FieldType::String; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    file->Refresh();
+  }
+  EXPECT_EQ(totals->Info()->fields[1].type, FieldType::BigInteger);
+  EXPECT_THAT(Found(totals, Filter([](auto& f) { f.where = "n > 1"; }), true, "kind, n"), ElementsAre("oak|2"));
 }
 
 TEST(ForeignSearchTest, AMalformedShapeFailsTheSearchAndIsNamed) {

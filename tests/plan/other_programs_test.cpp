@@ -131,14 +131,43 @@ HRESULT SendValue(ITable* table, const Variant& value) {
   return Guarded([&] { row->Store(); });
 }
 
-TEST(OtherPrograms, MayKeepAFractionInAColumnOfWholeNumbers) {
+// What a client was shown of the cell, and something else that must reach the file.
+struct SentBack {
+  const char *column, *cell;
+  Variant shown, other;
+};
+
+TEST(OtherPrograms, MayKeepWhateverAClientIsShownAndSendsBack) {
+  const SentBack cases[] = {
+      {"INTEGER", "'n/a'", nullptr, 5},
+      {"INTEGER", "2.5", 2.5, 3},
+      {"SMALLINT", "40000", 40000, 7},
+      {"FLOAT", "1234567.89", 1234567.89, 1234567.91},
+      {"FLOAT", "0.10000000149011612", 0.1, 0.2},
+      {"NUMERIC(18)", "123456789012345678", 123456789012345678, 123456789012345677},
+      {"NUMERIC(18)", "123456789012345678", 123456789012345680, 123456789012345679},
+      {"DATETIME", "1714564800", nullptr, "2024-05-01T12:00:00Z"},
+      {"DATE", "''", nullptr, "2024-05-01"},
+      {"DATE", "'0050-01-01'", nullptr, "2024-05-01"},
+      {"TEXT", "CAST(x'42e4' AS TEXT)", "B\uFFFD", "Bär"},
+      {"TEXT", "'<script>'", "&lt;script&gt;", "x"},
+      {"", "12", 12, 13},
+  };
+  for (const auto& [column, cell, shown, other] : cases) {
+    SCOPED_TRACE(Format("%s %s", column, cell));
+    const auto data = TestGeodatabase::Foreign(ForeignTable("log", Format("n %s", column)));
+    data.Sql(Format("INSERT INTO log(n) VALUES (%s)", cell));
+    const auto log = data.Open("log");
+    const auto stored = [&] { return data.Sql("SELECT typeof(n), hex(n) FROM log"); };
+    const auto before = stored();
+    EXPECT_OK(SendValue(log, shown));
+    EXPECT_EQ(stored(), before);
+    EXPECT_OK(SendValue(log, other));
+    EXPECT_NE(stored(), before);
+  }
   const auto data = TestGeodatabase::Foreign(ForeignTable("log", "n INTEGER"));
-  data.Sql("INSERT INTO log(n) VALUES (2.5), (1)");
-  const auto log = data.Open("log");
-  EXPECT_THAT(Rows(log, "n"), ElementsAre("2.5", "1"));
-  EXPECT_OK(SendValue(log, 2.5));
-  EXPECT_THAT(Rows(log, "n"), ElementsAre("2.5", "1"));
-  EXPECT_EQ(SendValue(log, 3.5), E_FIELD_VALUE);
+  data.Sql("INSERT INTO log(n) VALUES (2.5)");
+  EXPECT_EQ(SendValue(data.Open("log"), 3.5), E_FIELD_VALUE);
 }
 
 TEST(OtherPrograms, MayKeepTextsAndCodesThatTheServiceTakesFromNobody) {

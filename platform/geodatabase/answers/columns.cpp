@@ -30,7 +30,7 @@ std::vector<Column> ChooseColumns(const Fields& fields, const FeatureFormat& for
 
 Cell MomentOfText(const Cell& text) {
   const std::optional<DateParts> parts = ParseDateParts(text.View());
-  return parts ? Cell::OfDate(parts->local - parts->offsetMinutes * kMillisecondsPerMinute) : Cell();
+  return parts ? Cell::OfDate(parts->local - parts->offsetMinutes * kMillisecondsPerMinute) : text;
 }
 
 const Cell* HookedRow::Pass(const Cell* row) {

@@ -16,13 +16,12 @@ struct Column {
 // E_INVALIDARG for a position outside the fields.
 std::vector<Column> ChooseColumns(const Fields& fields, const FeatureFormat& format);
 
+// The text itself where it is no date.
 Cell MomentOfText(const Cell& text);
 
-// A layer may present a day or a time of day as a date, and a big integer as a real number.
+// A layer may present a day or a time of day as a date.
 inline Cell Presented(const Cell& cell, FieldType type) {
-  if (cell.kind == Cell::Text && type == FieldType::Date) return MomentOfText(cell);
-  if (cell.kind == Cell::Int && type == FieldType::Double) return Cell::OfReal(static_cast<double>(cell.i));
-  return cell;
+  return cell.kind == Cell::Text && type == FieldType::Date ? MomentOfText(cell) : cell;
 }
 
 // Runs the hook, if there is one, on a copy of the cells.

@@ -1,6 +1,3 @@
-#include <cmath>
-#include <limits>
-
 #include "base/text.h"
 #include "geodatabase/answers/columns.h"
 #include "geodatabase/cursor.h"
@@ -69,13 +66,11 @@ class FeatureJSON::Encoder {
   };
 
   Cell ReadCell(IRow* row, int position, String* bytes) const {
-    const FieldType type = row->GetFields()[position].type;
-    if (type != FieldType::Geometry && CellKindOf(type) == Cell::Blob && !m_format.writeBlobs) return {};
-    const Variant value = row->GetValue(position);
-    // What is stored is shown, also where a foreign GUID column holds something else.
-    const std::optional<Cell> cell = VariantToCell(value, value.IsText() ? FieldType::String : type, bytes);
-    if (!cell) Fail(E_FIELD_VALUE);
-    return *cell;
+    if (row->GetFields()[position].type != FieldType::Geometry) return row->GetCell(position);
+    // Projected.
+    const std::optional<Cell> shape = VariantToCell(row->GetValue(position), FieldType::Geometry, bytes);
+    if (!shape) Fail(E_FIELD_VALUE);
+    return *shape;
   }
 
   void WriteFeature(const JSONName& name, const Cell* row, ShapeEncoder& shapes) {
@@ -120,10 +115,6 @@ class FeatureJSON::Encoder {
         return m_writer.Write(attribute.key, cell.i);
       case Cell::Real:
         if (attribute.decimals >= 0) return m_writer.WriteNumber(attribute.key, cell.r, attribute.decimals);
-        // A float that another program has widened would show digits that it never had.
-        if (attribute.type == FieldType::Single && std::abs(cell.r) <= std::numeric_limits<float>::max()) {
-          return m_writer.Write(attribute.key, static_cast<float>(cell.r));
-        }
         return m_writer.Write(attribute.key, cell.r);
       case Cell::Text:
         return m_writer.Write(attribute.key, cell.View());

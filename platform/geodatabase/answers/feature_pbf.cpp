@@ -1,6 +1,9 @@
 #include <cstring>
+#include <forward_list>
 
 #include "base/large_text.h"
+#include "base/text.h"
+#include "base/text_limits.h"
 #include "base/varint.h"
 #include "geodatabase/answers/columns.h"
 #include "geodatabase/each_row.h"
@@ -129,15 +132,14 @@ class FeatureEncoder {
 
   void Append(const Cell* row, String* out) {
     EncodeShapes(m_shape < 0 ? "" : row[m_shape].View());
+    GatherValues(row);
     size_t room = kHeadBytes + m_columns.size() * kValueBytes + m_shapeBytes.size();
-    for (const answers::Column& column : m_columns) room += row[column.position].size;
+    for (const Cell& value : m_values) room += value.size;
     if (m_feature.size() < room) m_feature.resize(room);
 
     char* const body = m_feature.data() + kHeadBytes;
     char* end = body;
-    for (const answers::Column& column : m_columns) {
-      end = PutValue(end, answers::Presented(row[column.position], column.type), column.type);
-    }
+    for (size_t i = 0; i < m_columns.size(); ++i) end = PutValue(end, m_values[i], m_columns[i].type);
     end = std::copy(m_shapeBytes.begin(), m_shapeBytes.end(), end);
     // The length is known only now, so its place was left free.
     char* const start = body - 1 - VarintSize(end - body);
@@ -146,6 +148,20 @@ class FeatureEncoder {
   }
 
  private:
+  // Strict readers refuse the whole answer for one byte that is no UTF-8.
+  void GatherValues(const Cell* row) {
+    m_mendedTexts.clear();
+    for (size_t i = 0; i < m_columns.size(); ++i) {
+      Cell& value = m_values[i] = answers::Presented(row[m_columns[i].position], m_columns[i].type);
+      // The field's type tells readers which of its numbers a value has.
+      if (value.kind == Cell::Int && m_columns[i].type == FieldType::Double) {
+        value = Cell::OfReal(static_cast<double>(value.i));
+      }
+      if (value.kind != Cell::Text || IsUtf8(value.View())) continue;
+      value = Cell::OfText(m_mendedTexts.emplace_front(ValidText(value.View())));
+    }
+  }
+
   void DescribeShapes(Features* header) const {
     const bool isGiven = m_format.geometryType != GeometryType::None;
     header->set_geometry_type(static_cast<int32_t>(isGiven ? m_format.geometryType : m_fields[m_shape].geometryType));
@@ -174,6 +190,8 @@ class FeatureEncoder {
   const ShapeOutput m_output;
   ShapeEncoder m_shapes, m_plainShapes;
   String m_shapeBytes, m_feature;
+  std::vector<Cell> m_values = std::vector<Cell>(m_columns.size());
+  std::forward_list<String> m_mendedTexts;
 };
 
 // Makes an `Answer` of the members of `Features`.

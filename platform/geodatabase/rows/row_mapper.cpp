@@ -1,7 +1,6 @@
 #include "geodatabase/row_mapper.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/property_set.h"
 #include "base/text.h"
@@ -45,6 +44,7 @@ class RowMapper::Mapping {
         m_how(how),
         m_columns(m_fields.Count()) {
     m_given.resize(m_fields.Count());
+    m_moved.resize(m_fields.Count());
     if (!m_how.reference) m_how.reference = std::move(reference);
     for (const Field& shown : how.published.Count() > 0 ? how.published : m_fields) Publish(shown);
     for (ITimeValueTransformer* transformer : {how.dates.Get(), how.trackingDates.Get()}) {
@@ -62,22 +62,20 @@ class RowMapper::Mapping {
   }
 
   void Check(IPropertySet* attributes, IGeometry* shape, IRow* stored) {
-    Match(attributes);
+    Match(attributes, stored);
     const int32_t subtype = FindSubtype(stored);
     for (int field = 0; field < m_fields.Count(); ++field) {
-      if (stored && KeepsFraction(field, stored)) continue;
-      m_given[field] ? CheckValue(field, *m_given[field], subtype, stored) : CheckAbsent(field, subtype);
+      m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype);
     }
     if (shape && TakesShapes()) CheckClientShape(shape->Get(), m_shapeColumn, m_how, stored);
   }
 
   void Write(IPropertySet* attributes, IGeometry* shape, IRow* row) {
-    Match(attributes);
+    Match(attributes, m_how.insert ? nullptr : row);
     if (m_how.insert) row->Reset(FindSubtype(nullptr));
     const Fields& rowFields = row->GetFields();
     for (int field = 0; field < m_fields.Count(); ++field) {
-      if (!m_given[field] || (!m_how.insert && KeepsFraction(field, row))) continue;
-      WriteValue(field, *m_given[field], row, PositionIn(rowFields, field));
+      if (m_given[field]) row->PutValue(PositionIn(rowFields, field), *m_given[field]);
     }
     for (const auto& [field, value] : m_stamps) row->PutRaw(PositionIn(rowFields, field), value);
     if (!shape || !TakesShapes()) return;
@@ -131,15 +129,28 @@ class RowMapper::Mapping {
     return position;
   }
 
-  // Fills m_given, which is good while the attributes stay as they are.
-  void Match(IPropertySet* attributes) {
+  // Fills m_given, which is good while the attributes stay as they are. Other programs heed neither types nor lengths
+  // nor domains: a client that sends back what it was shown has changed nothing, whatever the cell holds.
+  void Match(IPropertySet* attributes, IRow* stored) {
     std::fill(m_given.begin(), m_given.end(), nullptr);
     if (!attributes) return;
     size_t place = 0;
     for (const auto& [name, value] : attributes->Items()) {
       const int field = m_attributeNames.Find(m_fields, place++, name);
-      if (field >= 0 && m_columns[field].isWritable && value.Type() != VT_EMPTY) m_given[field] = &value;
+      if (field < 0 || !m_columns[field].isWritable || value.Type() == VT_EMPTY) continue;
+      const Variant& own = AsStored(field, value);
+      if (!stored || !stored->Shows(PositionIn(stored->GetFields(), field), own)) m_given[field] = &own;
     }
+  }
+
+  // The client's moment as the clocks of the stored dates show it.
+  const Variant& AsStored(int field, const Variant& value) {
+    ITimeValueTransformer* const dates = m_columns[field].dates;
+    const std::optional<Variant> fitted = dates && !value.IsNothing() ? FitValue(value, FieldType::Date) : std::nullopt;
+    if (!fitted) return value;
+    Date date = fitted->DateValue();
+    ThrowIfFailed(dates->Transform(&date));
+    return m_moved[field] = Variant::FromDate(date);
   }
 
   // What the field will hold after the edit.
@@ -159,13 +170,6 @@ class RowMapper::Mapping {
     Fail(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", subtype, m_fields[field].name));
   }
 
-  int32_t SubtypeBefore(IRow* stored) const {
-    const int field = m_info->subtypeField;
-    const Variant value = field >= 0 ? stored->GetValue(PositionIn(stored->GetFields(), field)) : Variant();
-    const std::optional<Variant> code = value.IsNothing() ? std::nullopt : FitValue(value, FieldType::Integer);
-    return code ? static_cast<int32_t>(code->Integer()) : m_info->defaultSubtype;
-  }
-
   [[noreturn]] void RefuseType(int field) const {
     Fail(E_FIELD_VALUE, Format("The value for the field '%s' does not fit its type.", m_fields[field].name));
   }
@@ -180,45 +184,19 @@ class RowMapper::Mapping {
     if (m_info->DefaultOf(field, subtype).IsNothing()) CheckNull(field);
   }
 
-  // Other programs heed neither lengths nor domains. A client that sends such a value back has not changed it.
-  bool IsKept(int field, IRow* stored) const {
-    const auto fitting = [&](const Variant& value) { return FitValue(value, m_fields[field].type); };
-    return stored && fitting(stored->GetValue(PositionIn(stored->GetFields(), field))) == fitting(*m_given[field]);
-  }
-
-  void CheckValue(int field, const Variant& value, int32_t subtype, IRow* stored) {
+  void CheckValue(int field, const Variant& value, int32_t subtype) {
     const Field& column = m_fields[field];
     const std::optional<Cell> cell = VariantToCell(value, column.type, &m_memory);
     if (!cell) RefuseType(field);
     if (cell->IsNull()) return CheckNull(field);
     const size_t limit = column.length;
-    if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit &&
-        !IsKept(field, stored)) {
+    if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit) {
       Fail(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
     }
     const DomainPtr domain = m_info->DomainOf(field, subtype);
-    // Another subtype may bring another domain, which the value then has to fit.
-    const auto keepsDomain = [&] { return m_info->DomainOf(field, SubtypeBefore(stored)) == domain; };
-    if (!domain || Allows(*domain, value) || (IsKept(field, stored) && keepsDomain())) return;
+    if (!domain || Allows(*domain, value)) return;
     Fail(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
                                FirstChars(value.AsText(), 80), column.name, domain->name));
-  }
-
-  // Other programs store fractions in columns of whole numbers. A client that sends one back has not changed it.
-  bool KeepsFraction(int field, IRow* stored) const {
-    const Variant* given = m_given[field];
-    if (!given || given->Type() != VT_R8 || CellKindOf(m_fields[field].type) != Cell::Int) return false;
-    return given->Number() != std::trunc(given->Number()) &&
-           stored->GetValue(PositionIn(stored->GetFields(), field)) == *given;
-  }
-
-  void WriteValue(int field, const Variant& given, IRow* row, int position) const {
-    if (!m_columns[field].dates || given.IsNothing()) return row->PutValue(position, given);
-    const std::optional<Variant> value = FitValue(given, FieldType::Date);
-    if (!value) RefuseType(field);
-    Date date = value->DateValue();
-    ThrowIfFailed(m_columns[field].dates->Transform(&date));
-    row->PutValue(position, Variant::FromDate(date));
   }
 
   const TableInfoPtr m_info;
@@ -231,6 +209,7 @@ class RowMapper::Mapping {
 
   // Of the row at hand; kept so that the next one allocates nothing.
   std::vector<const Variant*> m_given;
+  std::vector<Variant> m_moved;
   String m_memory;
   Shape m_shape;
 };

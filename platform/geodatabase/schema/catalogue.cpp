@@ -9,6 +9,7 @@
 #include "geodatabase/names.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/cell_types.h"
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/domains.h"
@@ -57,6 +58,7 @@ class CatalogueReader {
     m_file.ReadNames();
     if (!m_file.HasTable("gpkg_contents")) Fail(E_DATABASE, "The file is no GeoPackage.");
     m_catalogue.schemaCookie = QueryNumber(m_connection, "PRAGMA schema_version");
+    m_catalogue.columnTables = HashColumnTables(m_file);
     m_catalogue.isOurs = m_file.HasTable("kelvo_geodatabase");
     if (m_catalogue.isOurs) {
       ReadHead();
@@ -79,6 +81,7 @@ class CatalogueReader {
     m_catalogue = before;
     m_catalogue.schemaCookie = QueryNumber(m_connection, "PRAGMA schema_version");
     ReadLastListed();
+    m_catalogue.columnTables = HashColumnTables(m_file);
     ReadHead();
     ReadDomains(m_file, &m_catalogue.domains);
     ReadRegistered("WHERE id" + list);
@@ -253,6 +256,7 @@ class CatalogueReader {
   }
 
   void ReadUnregistered() {
+    bool hasLooseFields = false;
     for (SqliteStatement row(m_connection,
                              "SELECT rowid, table_name, identifier FROM gpkg_contents "
                              "WHERE lower(data_type) IN ('features', 'attributes', 'aspatial') ORDER BY rowid");
@@ -266,8 +270,10 @@ class CatalogueReader {
       entry.type = draft.info.shape >= 0 ? DatasetType::FeatureClass : DatasetType::Table;
       if (!row.Text(2).empty()) draft.info.alias = row.Text(2);
       ReadDataColumns(m_file, entry.tableName, &draft.info, &m_catalogue.domains);
+      hasLooseFields |= std::ranges::any_of(draft.info.fields, &Field::isLoose);
       m_drafts.emplace(entry.id, std::move(draft));
     }
+    if (hasLooseFields) m_catalogue.namedTypes = CountNamedTypes(m_connection);
   }
 
   void RefuseTiles() {

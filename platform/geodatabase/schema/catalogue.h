@@ -60,7 +60,10 @@ struct Catalogue {
   String timeZone = "UTC";
   // Of the file when this was read: SQLite's counter and ours.
   int64_t schemaCookie = 0, version = 0;
-  std::optional<int64_t> lastListed;             // the newest row of gpkg_contents
+  std::optional<int64_t> lastListed;  // the newest row of gpkg_contents
+  size_t columnTables = 0;            // see HashColumnTables
+  // How many types had been named by cells; below 0 where there is nothing to name.
+  int64_t namedTypes = -1;
   std::vector<DatasetEntryPtr> datasets;         // ascending by id
   std::map<String, int32_t, NoCaseLess> absent;  // our datasets whose table another program has taken away
   Domains domains;

@@ -75,8 +75,9 @@ class Planner {
       }
       Field& field = m_fields[position];
       field.name = column.name;
-      const bool keepsForm = CellKindOf(field.type) == CellKindOf(column.type) && !before.registered &&
-                             column.type != FieldType::OID && column.type != FieldType::Geometry;
+      const bool keepsForm =
+          column.isLoose || (CellKindOf(field.type) == CellKindOf(column.type) && !before.registered &&
+                             column.type != FieldType::OID && column.type != FieldType::Geometry);
       const bool turnsOutToBeKey = column.type == FieldType::String && field.type == FieldType::GUID;
       if (field.type != column.type && !keepsForm && !turnsOutToBeKey)
         Invalid("the type of '%s' cannot be changed.", field.name);

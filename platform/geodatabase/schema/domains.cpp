@@ -170,4 +170,17 @@ String ConstraintName(const Domain& domain) {
   return (domain.type == DomainType::Range ? isNumber : !domain.codes.empty()) ? ToLower(domain.name) : String();
 }
 
+size_t HashColumnTables(FileReader& file) {
+  size_t hash = 0;
+  for (const char* table : {"gpkg_data_columns", "gpkg_data_column_constraints"}) {
+    if (!file.HasTable(table)) continue;
+    for (CachedStatement row = file.Query("SELECT * FROM " + String(table)); row->Next();) {
+      for (int column = 0; column < row->ColumnCount(); ++column) {
+        hash = hash * 31 + std::hash<std::string_view>()(row->Text(column));
+      }
+    }
+  }
+  return hash;
+}
+
 }  // namespace kelvo::schema

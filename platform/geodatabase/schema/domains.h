@@ -21,4 +21,8 @@ std::shared_ptr<Domain> ReadConstraint(FileReader& file, std::string_view name, 
 // The name under which gpkg_data_columns refers to it; empty for a domain that GeoPackage cannot express.
 String ConstraintName(const Domain& domain);
 
+// Changes with whatever GeoPackage's own tables say of columns and domains, which any program may write. SQLite's
+// counter of the schema does not tell of it.
+size_t HashColumnTables(FileReader& file);
+
 }  // namespace kelvo::schema

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/cell_types.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/table_layout.h"
@@ -32,7 +33,7 @@ Variant DefaultOfColumn(std::string_view sql, FieldType type) {
 void MakeObjectId(TableInfo* info, int position) {
   Field& field = info->fields[position];
   field.type = FieldType::OID;
-  field.nullable = field.editable = false;
+  field.nullable = field.editable = field.isLoose = false;
   field.required = true;
   info->objectId = position;
 }
@@ -49,47 +50,32 @@ bool ShowsGenerated(SqliteConnection& connection, const DatasetEntry& entry, std
   }
 }
 
-// By some of their cells. A computed column of a view has no declared type, and CREATE TABLE AS writes none but NUM for
-// dates and decimal numbers alike.
-void ReadTypesOfCells(SqliteConnection& connection, const DatasetEntry& entry, std::span<const int> untyped,
-                      Fields* fields) {
-  if (untyped.empty() || entry.guid != kNullGuid || ReadsOnlyStoredTables(connection)) return;
-  constexpr std::string_view kDay = "'[0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]'";
-  constexpr int kFacts = 6;
-  // SQLite computes no more than 2,000 aggregates at once.
-  constexpr size_t kMostFields = 2000 / kFacts;
-  if (untyped.size() > kMostFields) {
-    ReadTypesOfCells(connection, entry, untyped.subspan(kMostFields), fields);
-    untyped = untyped.first(kMostFields);
+void ReadLooseTypes(SqliteConnection& connection, const DatasetEntry& entry, std::span<const int> untyped,
+                    Fields* fields) {
+  if (untyped.empty() || entry.guid != kNullGuid) return;
+  for (const int field : untyped) (*fields)[field].isLoose = true;
+  if (!ReadsOnlyStoredTables(connection)) NameTypesByCells(connection, entry.tableName, untyped, fields);
+  for (const int field : untyped) (*fields)[field].length = UsualLength((*fields)[field].type);
+}
+
+// Whether SQLite knows how to compare these columns. Android gives them an order of its own.
+bool CanCompare(SqliteConnection& connection, const DatasetEntry& entry, std::span<const String> columns) {
+  if (columns.empty()) return true;
+  try {
+    SqliteStatement(connection,
+                    "SELECT 1 FROM " + QuoteName(entry.tableName) + " WHERE " + Join(columns, " < '' OR ") + " < ''");
+    return true;
+  } catch (const HResultError&) {
+    return false;
   }
-  // By names of our own, since SQLite calls no column of a subquery "true" or "false".
-  String facts, columns;
-  for (const int field : untyped) {
-    const String name = Format("f%d", field);
-    columns += (columns.empty() ? "" : ", ") + QuoteName((*fields)[field].name) + " AS " + name;
-    facts += Format(
-        "%1 max(typeof(%2) = 'integer'), max(typeof(%2) = 'real'), max(typeof(%2) = 'text'), max(typeof(%2) = 'blob'), "
-        "min(iif(%2 IS NULL, NULL, substr(%2, 1, 10) GLOB %3)), max(length(%2) > 10)",
-        facts.empty() ? "SELECT" : ",", name, kDay);
-  }
-  SqliteStatement cells(connection,
-                        Format("%s FROM (SELECT %s FROM %s LIMIT 200)", facts, columns, QuoteName(entry.tableName)));
-  cells.Next();
-  int column = 0;
-  for (const int field : untyped) {
-    const auto is = [&](int fact) { return cells.Integer(column + fact) != 0; };
-    FieldType& type = (*fields)[field].type;
-    const bool isText = is(2);
-    if (isText) {
-      type = is(0) || is(1) || !is(4) ? FieldType::String : is(5) ? FieldType::Date : FieldType::DateOnly;
-    } else if (is(3)) {
-      type = FieldType::Blob;
-    } else if (is(0) || is(1)) {
-      type = is(1) ? FieldType::Double : FieldType::BigInteger;
-    }
-    (*fields)[field].length = type == FieldType::String ? 0 : UsualLength(type);
-    column += kFacts;
-  }
+}
+
+void FindForeignOrders(SqliteConnection& connection, const DatasetEntry& entry, Fields* fields) {
+  std::vector<String> names;
+  for (const Field& field : *fields) names.push_back(QuoteName(field.name));
+  if (CanCompare(connection, entry, names)) return;
+  for (int i = 0; i < fields->Count(); ++i)
+    (*fields)[i].hasForeignOrder = !CanCompare(connection, entry, {&names[i], 1});
 }
 
 void ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
@@ -104,7 +90,7 @@ void ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
     field.editable = !isGenerated;
     field.name = field.alias = field.modelName = row->Text(0);
     ReadColumnType(row->Text(1), &field);
-    if (row->Text(1).empty() || row->Text(1) == "NUM") untyped.push_back(info->fields.Count());
+    if (DeclaresNoType(row->Text(1))) untyped.push_back(info->fields.Count());
     field.defaultValue = DefaultOfColumn(row->Text(3), field.type);
     // Another program's column that computes its default needs no value from us, and refuses null by itself.
     const bool fillsItself = !row->IsNull(3) && field.defaultValue.IsNothing();
@@ -113,7 +99,8 @@ void ReadColumns(FileReader& file, DatasetEntry& entry, TableInfo* info) {
     if (row->Integer(4) != 0) keys.push_back(info->fields.Count());
     info->fields.Add(std::move(field));
   }
-  ReadTypesOfCells(file.Connection(), entry, untyped, &info->fields);
+  ReadLooseTypes(file.Connection(), entry, untyped, &info->fields);
+  if (entry.guid == kNullGuid) FindForeignOrders(file.Connection(), entry, &info->fields);
   // GeoPackage lets the first column of a view stand for its key. A computed one may be a count.
   const bool isComputed = !untyped.empty() && untyped[0] == 0;
   if (entry.isView && info->fields.Count() > 0 && !isComputed) keys = {0};
@@ -202,9 +189,16 @@ bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
   try {
     ReadColumns(file, *entry, info);
   } catch (const HResultError& error) {
-    if (error.code != E_DATABASE || !entry->isView) throw;
-    ServerLogger::LogMessage(2, "ReadCatalogue", 0,
-                             Format("The view '%s' is left out: %s", entry->tableName, error.text));
+    // A virtual table may need an extension that only another program has.
+    const bool isVirtual = QueryNumber(connection,
+                                       "SELECT 1 FROM sqlite_master WHERE name = ? COLLATE NOCASE AND rootpage = 0 AND "
+                                       "type = 'table'",
+                                       entry->tableName) != 0;
+    const bool isOfClient = ReadsOnlyStoredTables(connection);
+    if (error.code != E_DATABASE || isOfClient || !(entry->isView || isVirtual)) throw;
+    ServerLogger::LogMessage(
+        2, "ReadCatalogue", 0,
+        Format("The %s '%s' is left out: %s", isVirtual ? "table" : "view", entry->tableName, error.text));
     return false;
   }
   ReadShapeColumn(file, entry, info);

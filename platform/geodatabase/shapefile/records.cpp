@@ -49,6 +49,12 @@ std::string_view Spell(const Cell& cell, char (&room)[kWidestNumber]) {
   return {room + 1, std::to_chars(room, std::end(room), digits).ptr};
 }
 
+// Another program may have put something else into a column without a type.
+bool Fits(const Cell& cell, char type) {
+  return type == kText || cell.IsNull() ||
+         (type == kDay ? cell.kind == Cell::Date : cell.kind == Cell::Int || cell.kind == Cell::Real);
+}
+
 }  // namespace
 
 std::vector<Column> ColumnsOf(const Fields& fields) {
@@ -71,7 +77,10 @@ bool SpellRecord(const std::vector<Column>& columns, const Cell* row, String* re
   record->assign(1, ' ');
   for (const Column& column : columns) {
     char room[kWidestNumber];
-    const std::string_view whole = Spell(row[column.position], room);
+    const Cell& cell = row[column.position];
+    const bool fits = Fits(cell, column.type);
+    const std::string_view whole = fits ? Spell(cell, room) : "";
+    isWhole &= fits;
     const std::string_view text = FirstBytes(whole, column.width);
     if (text.size() < whole.size()) {
       if (column.type != kText) Fail(E_FAIL, Format("%s does not fit the column '%s'.", whole, column.name));

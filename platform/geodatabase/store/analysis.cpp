@@ -176,7 +176,14 @@ class AnalysisQuery {
       if (call.kind->takes == Takes::Ordered && given == Cell::Blob) {
         Fail(E_INVALID_SQL, Format("%s has no values to compare for %s.", call.argument->Text(), call.kind->name));
       }
-      *sql << Comparable(InZone(call.argument, m_dates));
+      // Of a column that may hold anything, what is counted as numbers takes the numbers.
+      const int plain = call.argument->PlainField();
+      const bool isMixed = plain >= 0 && m_fields[plain].isLoose && call.kind->takes != Takes::Anything;
+      if (isMixed && given != Cell::Text && given != Cell::Date) {
+        *sql << Format("iif(%1 < '', %1, NULL)", m_searched.Column(plain));
+      } else {
+        *sql << Comparable(InZone(call.argument, m_dates));
+      }
     }
   }
 

@@ -65,7 +65,7 @@ IRow::~IRow() = default;
 
 const TableInfo& IRow::Info() const { return *m_layout->entry->table; }
 
-const Fields& IRow::GetFields() noexcept { return m_layout->GetFields(); }
+const Fields& IRow::GetFields() const noexcept { return m_layout->GetFields(); }
 
 ComPtr<ITable> IRow::GetTable() { return m_table; }
 
@@ -85,10 +85,15 @@ void IRow::CheckColumn(int column) const {
 Variant IRow::GetValue(int field) {
   CheckColumn(field);
   if (field != m_layout->shape) {
-    return CellToVariant(m_values[field], GetFields()[field].type, m_layout->entry->reference);
+    return CellToVariant(m_values[field], GetFields()[field], m_layout->entry->reference);
   }
   std::optional<Shape> shape = GetShape();
   return shape ? Variant(MakeGeometry(*std::move(shape))) : Variant::Null();
+}
+
+const Cell& IRow::GetCell(int field) const {
+  CheckColumn(field);
+  return m_values[field];
 }
 
 void IRow::PutValue(int field, const Variant& value) {

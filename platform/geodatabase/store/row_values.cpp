@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "base/log.h"
-#include "sql/store_functions.h"
 
 namespace kelvo {
 namespace {
@@ -41,12 +40,11 @@ void RowValues::PutAll(const Cell* cells) {
 
 CellReader::CellReader(RowLayoutPtr layout, DateZonePtr dates)
     : m_layout(std::move(layout)), m_dates(std::move(dates)), m_cells(m_layout->Count()) {
-  m_kinds.reserve(m_cells.size());
-  for (const Field& field : m_layout->GetFields()) m_kinds.push_back(CellKindOf(field.type));
+  m_forms.assign(m_layout->GetFields().begin(), m_layout->GetFields().end());
 }
 
 const Cell* CellReader::Read(SqliteStatement& statement) noexcept {
-  const int misfit = ReadCells(statement.Handle(), m_kinds, m_cells.data(), m_dates.get());
+  const int misfit = ReadCells(statement.Handle(), m_forms, m_cells.data(), m_dates.get());
   if (misfit >= 0 && !m_logged) LogMisfit(misfit);
   return m_cells.data();
 }

@@ -9,6 +9,7 @@
 #include "geodatabase/schema/catalogue.h"
 #include "sql/date_zone.h"
 #include "sql/fields.h"
+#include "sql/store_functions.h"
 
 // The columns of a search, and how their cells are read from a statement.
 namespace kelvo {
@@ -47,7 +48,7 @@ class CellReader {
 
   RowLayoutPtr m_layout;
   DateZonePtr m_dates;
-  std::vector<Cell::Kind> m_kinds;
+  std::vector<CellForm> m_forms;
   std::vector<Cell> m_cells;
   std::vector<String> m_memory;
   bool m_logged = false;

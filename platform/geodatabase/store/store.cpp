@@ -14,6 +14,8 @@
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/history/remade_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/cell_types.h"
+#include "geodatabase/schema/domains.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/confinement.h"
 #include "geodatabase/store/keeping_error_info.h"
@@ -202,6 +204,13 @@ bool Store::IsCatalogueCurrent() {
   if (cookie->Integer(0) != m_catalogue->schemaCookie) return false;
   // Another program may list a table long after it has made it.
   if (QueryInteger("SELECT max(rowid) FROM gpkg_contents") != m_catalogue->lastListed) return false;
+  if (const auto written = QueryInteger("PRAGMA data_version"); written != m_dataVersion) {
+    m_dataVersion = written;
+    schema::FileReader file(m_connection);
+    if (schema::HashColumnTables(file) != m_catalogue->columnTables) return false;
+  }
+  const int64_t namedTypes = m_catalogue->namedTypes;
+  if (namedTypes >= 0 && schema::CountNamedTypes(m_connection) != namedTypes) return false;
   if (!m_catalogue->isOurs) return true;
   const bool isOlder = m_catalogue->format < schema::kCatalogueFormat;
   CachedStatement head = Prepare(isOlder ? "SELECT version, 1, 0 FROM kelvo_geodatabase"

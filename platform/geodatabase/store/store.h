@@ -157,7 +157,8 @@ class Store : public std::enable_shared_from_this<Store> {
   std::optional<ServedFile> m_served;  // of a file that it may write
   StatementCache m_statements;
   CataloguePtr m_catalogue;
-  CataloguePtr m_whole, m_shown;  // the last one that was looked through, and what it may claim
+  std::optional<int64_t> m_dataVersion;  // changes when another connection writes
+  CataloguePtr m_whole, m_shown;         // the last one that was looked through, and what it may claim
   HistoryStore m_history;
   std::unique_ptr<ClassEdits> m_edits;
   std::map<RowState, IWorkspace*> m_workspaces;

@@ -131,7 +131,7 @@ void IWorkspace::CheckIsWhole(std::string_view table) {
 String IWorkspace::GetStructureMark() {
   if (!m_store->IsCatalogueCurrent() || m_store->HasNews()) return "";
   const Catalogue& catalogue = *m_store->GetCatalogue();
-  return Format("%d.%d", catalogue.schemaCookie, catalogue.version);
+  return Format("%d.%d.%d.%d", catalogue.schemaCookie, catalogue.version, catalogue.columnTables, catalogue.namedTypes);
 }
 
 Moment IWorkspace::GetMoment() { return m_store->History().GetMoment(); }

@@ -90,7 +90,11 @@ Type CommonType(const std::vector<NodePtr*>& nodes, Purpose purpose) {
       common = *joined;
     }
   }
-  return purpose == Purpose::Comparing && common == Type::Stamp ? Type::Date : common;
+  if (purpose == Purpose::Comparing && common == Type::Stamp) return Type::Date;
+  // Beside a column that may hold anything, a time of day or a fraction counts too.
+  const auto isLoose = [](const NodePtr* node) { return (*node)->op == Op::Field && (*node)->type == Type::Unknown; };
+  if (std::ranges::none_of(nodes, isLoose)) return common;
+  return common == Type::DateOnly ? Type::Date : common == Type::Integer ? Type::Real : common;
 }
 
 Type Unify(const std::vector<NodePtr*>& nodes, Purpose purpose) {
@@ -192,11 +196,12 @@ NodePtr MakeLiteral(const Cell& value, Type type) {
 }
 
 NodePtr MakeField(const Field& field, int position) {
-  NodePtr node = MakeNode(Op::Field, TypeOf(field.type), {});
+  NodePtr node = MakeNode(Op::Field, field.isLoose ? Type::Unknown : TypeOf(field.type), {});
   node->readsRow = true;
   node->text = field.name;
   node->field = position;
   node->fieldType = field.type;
+  node->hasForeignOrder = field.hasForeignOrder;
   return node;
 }
 

@@ -68,6 +68,7 @@ struct Node {
   String text;  // also the name of a field
   int field = -1;
   FieldType fieldType = FieldType::Integer;
+  bool hasForeignOrder = false;  // as Field
   const Function* function = nullptr;
   std::vector<Cell> sortedList;   // of an IN with nothing but literals in its list
   std::optional<int16_t> offset;  // the minutes from UTC that a date's text named: a literal with one is a true moment

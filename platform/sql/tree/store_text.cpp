@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "sql/conversions.h"
 #include "sql/tree/standard_text.h"
+#include "sql/tree/values.h"
 
 namespace kelvo::sql {
 
@@ -19,6 +21,43 @@ constexpr size_t kMaxColumns = 126;
 constexpr char kLastCharacter[] = "\U0010FFFF";
 
 bool IsPlain(const NodePtr& node) { return !IsTemporal(node->type) && (node->op == Op::Field || !node->readsRow); }
+
+// Other programs put texts among numbers, and blobs among texts. Answers show null for them, so every search must take
+// them for null. SQLite sorts numbers before texts and texts before blobs: what fits a column stands before this.
+std::string_view EndOf(const Node& column) {
+  if (column.op != Op::Field || column.type == Type::Unknown || column.fieldType == FieldType::OID) return "";
+  return IsNumber(column.type) ? "''" : IsText(column.type) ? "x''" : "";
+}
+
+String NameOf(const Node& column) { return ComparedName(column.text, column.hasForeignOrder); }
+
+// Whether the predicate takes what stands behind the end of that operand.
+bool ReachesEnd(Op op, size_t operand) {
+  if (operand == 0) return op == Op::Greater || op == Op::GreaterOrEqual;
+  return op == Op::Less || op == Op::LessOrEqual || (op == Op::Between && operand == 2);
+}
+
+// The column that an equality compares with literals, where these have several forms in the file; else null.
+const Node* ManyFormedColumn(const Node& predicate) {
+  if (predicate.op != Op::Equal && predicate.op != Op::NotEqual && predicate.op != Op::In) return nullptr;
+  const auto isValue = [](const NodePtr& item) {
+    return item->op == Op::Literal && (IsNumber(item->type) || item->type == Type::Text);
+  };
+  if (!std::all_of(predicate.operands.begin() + 1, predicate.operands.end(), isValue)) return nullptr;
+  const Node& column = predicate[0].op == Op::Cast ? predicate[0][0] : predicate[0];
+  const bool isLoose = column.op == Op::Field && column.type == Type::Unknown;
+  return isLoose || (predicate[0].op == Op::Field && column.fieldType == FieldType::Single) ? &column : nullptr;
+}
+
+// Some programs widen 32-bit numbers on their way into the file: 0.10000000149011612 is shown as 0.1.
+double Widened(double shown) {
+  const double wide = static_cast<float>(shown);
+  return ShortenedSingle(wide) == shown ? wide : shown;
+}
+
+String TextOfNumber(const Cell& number) {
+  return number.kind == Cell::Int ? std::to_string(number.i) : NumberText(RealOf(number));
+}
 
 // The column of a node that is a date or a day whose text begins with that day; else null.
 const Node* DayColumn(const Node& node) {
@@ -60,7 +99,8 @@ class Translator {
       m_function = kEvaluateOrNullFunction;
       Condition(root, 0, true);
     } else {
-      Value(root);
+      // Texts stay bare, so that an index can group them.
+      Value(root, IsNumber(root.type));
     }
     return std::move(m_out);
   }
@@ -75,9 +115,13 @@ class Translator {
 
   void BindText(String text) { Bind(Cell::OfText(m_out.texts.emplace_front(std::move(text)))); }
 
-  void Value(const Node& node) {
+  // `guards`: what does not fit a column becomes null in its place.
+  void Value(const Node& node, bool guards = false) {
     // A date column holds texts of several forms; the evaluator answers in one.
-    if (node.op == Op::Field && node.type != Type::Date) return Write(QuoteName(node.text));
+    if (node.op == Op::Field && node.type != Type::Date) {
+      const std::string_view end = guards ? EndOf(node) : "";
+      return Write(end.empty() ? NameOf(node) : Format("iif(%1 < %2, %1, NULL)", NameOf(node), end));
+    }
     if (node.op == Op::Literal && node.value.kind != Cell::Date) return Bind(node.value);
     Evaluated(node);
   }
@@ -90,7 +134,7 @@ class Translator {
       if (place == fields.size()) {
         if (place == kMaxColumns) Reject(SqlError::kTooDeep, field.text);
         fields.push_back(field.field);
-        letters += TypeLetter(field.fieldType);
+        letters += field.type == Type::Unknown ? kLooseLetter : TypeLetter(field.fieldType);
         columns += ", " + QuoteName(field.text);
       }
       return QuoteName(std::to_string(place));
@@ -106,7 +150,7 @@ class Translator {
     Write("(");
     if (isLogical && nesting < kMaxNesting && m_terms + node.operands.size() <= kMaxTerms) {
       Logical(node, nesting, filters);
-    } else if (!PlainPredicate(node)) {
+    } else if (!NullTest(node) && !Equality(node, filters) && !PlainPredicate(node, filters)) {
       if (filters && !node.negated) IndexRange(node);
       Evaluated(node);
     }
@@ -122,12 +166,49 @@ class Translator {
     }
   }
 
-  // False, with nothing written, when it is not one of columns and values alone.
-  bool PlainPredicate(const Node& node) {
-    if (node.op == Op::IsNull && node[0].op == Op::Field) {
-      Write(QuoteName(node[0].text) + (node.negated ? " IS NOT NULL" : " IS NULL"));
-      return true;
+  // False, with nothing written, when it is not one of a column.
+  bool NullTest(const Node& node) {
+    if (node.op != Op::IsNull || node[0].op != Op::Field) return false;
+    const String name = NameOf(node[0]);
+    const std::string_view end = EndOf(node[0]);
+    Write(name + (node.negated ? " IS NOT NULL" : " IS NULL"));
+    if (IsTemporal(node[0].type)) {
+      Write(node.negated ? " AND " : " OR ");
+      Evaluated(node);
+    } else if (!end.empty()) {
+      Write(Format(node.negated ? " AND %s < %s" : " OR %s >= %s", name, end));
     }
+    return true;
+  }
+
+  // Lists the literals in each form that the column may hold, for an index to find.
+  bool Equality(const Node& node, bool filters) {
+    const Node* column = ManyFormedColumn(node);
+    if (!column || node.operands.size() > 1 + kMaxParametersOfList) return false;
+    const bool isNegated = node.negated || node.op == Op::NotEqual;
+    Value(*column, isNegated || !filters);
+    Write(isNegated ? " NOT IN (" : " IN (");
+    for (size_t i = 1; i < node.operands.size(); ++i) {
+      const Cell& literal = node[i].value;
+      if (i > 1) Write(", ");
+      Bind(literal);
+      if (literal.IsNull()) continue;
+      Write(", ");
+      if (column->type != Type::Unknown) {
+        Bind(literal.kind == Cell::Real ? Cell::OfReal(Widened(literal.r)) : literal);
+      } else if (literal.kind != Cell::Text) {
+        BindText(TextOfNumber(literal));
+      } else {
+        const Cell number = NumberFromText(literal.View());
+        Bind(!number.IsNull() && TextOfNumber(number) == literal.View() ? number : literal);
+      }
+    }
+    Write(")");
+    return true;
+  }
+
+  // False, with nothing written, when it is not one of columns and values alone.
+  bool PlainPredicate(const Node& node, bool filters) {
     if (!IsComparison(node.op) && node.op != Op::Between && node.op != Op::In) return false;
     if (!std::all_of(node.operands.begin(), node.operands.end(), IsPlain)) return false;
     // SQLite does not read every real number back from a text as it was.
@@ -136,7 +217,17 @@ class Translator {
     const auto isReal = [](const Cell& item) { return item.kind == Cell::Real; };
     if (isLong && (list.empty() || std::any_of(list.begin(), list.end(), isReal))) return false;
 
-    Value(node[0]);
+    const auto columns = std::ranges::count_if(node.operands, [](const NodePtr& operand) { return operand->readsRow; });
+    const bool mayUseIndex = filters && columns == 1 && !node.negated && node.op != Op::NotEqual;
+    String bounds;
+    const auto writeOperand = [&](size_t i) {
+      Value(node[i], !mayUseIndex);
+      const std::string_view end = EndOf(node[i]);
+      if (mayUseIndex && !end.empty() && ReachesEnd(node.op, i)) {
+        bounds += Format(" AND %s < %s", NameOf(node[i]), end);
+      }
+    };
+    writeOperand(0);
     Write(Format(" %s%s %s", node.negated ? "NOT " : "", OperatorText(node.op), node.op == Op::In ? "(" : ""));
     if (isLong) {
       Write("SELECT value FROM json_each(");
@@ -145,9 +236,10 @@ class Translator {
     }
     for (size_t i = 1; !isLong && i < node.operands.size(); ++i) {
       if (i > 1) Write(node.op == Op::In ? ", " : " AND ");
-      Value(node[i]);
+      writeOperand(i);
     }
     if (node.op == Op::In) Write(")");
+    Write(bounds);
     return true;
   }
 
@@ -186,7 +278,7 @@ class Translator {
     const size_t escape = like.operands.size() > 2 ? pattern.find(like[2].text) : pattern.npos;
     const String prefix = pattern.substr(0, std::min(pattern.find_first_of("%_"), escape));
     if (prefix.empty()) return;
-    Write(QuoteName(like[0].text) + " BETWEEN ");
+    Write(NameOf(like[0]) + " BETWEEN ");
     BindText(prefix);
     Write(" AND ");
     BindText(prefix + kLastCharacter);
@@ -200,6 +292,10 @@ class Translator {
 };
 
 }  // namespace
+
+String ComparedName(std::string_view name, bool hasForeignOrder) {
+  return QuoteName(name) + (hasForeignOrder ? " COLLATE BINARY" : "");
+}
 
 // A colon ends the part of the text in which it stands.
 String ZoneText(const DateZone* dates) { return dates ? kZoneMark + Replace(dates->Name(), ":", ".") : String(); }

@@ -18,6 +18,8 @@ inline constexpr char kEvaluateFunction[] = "kelvo_evaluate";
 inline constexpr char kEvaluateOrNullFunction[] = "kelvo_evaluate_or_null";
 
 inline constexpr char kZoneMark = '@';
+// Of a column whose cells may hold anything.
+inline constexpr char kLooseLetter = 'Z';
 constexpr char TypeLetter(FieldType type) { return static_cast<char>('A' + static_cast<int>(type)); }
 constexpr FieldType TypeOfLetter(char letter) { return static_cast<FieldType>(letter - 'A'); }
 
@@ -27,6 +29,9 @@ struct StoreText {
   // The bytes of values that are not the tree's.
   std::forward_list<String> texts;
 };
+
+// The quoted name of a column, compared byte by byte where SQLite lacks the order that the column asks for.
+String ComparedName(std::string_view name, bool hasForeignOrder);
 
 // What a program says between its letters and the colon. `dates` may be null.
 String ZoneText(const DateZone* dates);

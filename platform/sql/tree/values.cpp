@@ -135,7 +135,7 @@ Cell Convert(const Cell& value, Type from, Type to, Scratch& scratch) {
 
 Cell FromRow(const Cell& cell, Type type) {
   const Type held = TypeOfCell(cell);
-  if (held == type) return cell;
+  if (held == type || type == Type::Unknown) return cell;
   if (held == Type::Integer && type == Type::Real) return Cell::OfReal(RealOf(cell));
   if (held != Type::Text) return {};
   if (type == Type::Guid || type == Type::Stamp) return cell;

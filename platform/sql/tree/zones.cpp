@@ -18,6 +18,7 @@ NodePtr Copy(const Node& node) {
                                           .text = node.text,
                                           .field = node.field,
                                           .fieldType = node.fieldType,
+                                          .hasForeignOrder = node.hasForeignOrder,
                                           .function = node.function,
                                           .offset = node.offset,
                                           .dates = node.dates});

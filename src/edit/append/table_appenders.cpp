@@ -39,7 +39,7 @@ class TableAppender : public Appender {
   // Null at the end.
   virtual const Cell* Step(int64_t* id) = 0;
   virtual void ReadValue(const Column& column, const Cell& cell, Variant* value) {
-    *value = CellToVariant(cell, m_fields[column.source].type);
+    *value = CellToVariant(cell, m_fields[column.source]);
   }
   virtual void ReadGeometry(const Cell* cells, DataObject* row) = 0;
 

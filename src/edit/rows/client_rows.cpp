@@ -83,13 +83,17 @@ void ClientRows::SetupDates(ITable* table, ITimeReference* client, RowMapping& h
 }
 
 // The properties are the source's, so a harmless text goes into a copy.
-HRESULT ClientRows::Screen(DataObject* object) const {
+HRESULT ClientRows::Screen(DataObject* object, IRow* stored) const {
   if (!object->properties || m_layer.protection.allFieldsTrusted) return S_OK;
   const ComPtr<IPropertySet> given = object->properties;
   for (const auto& [name, value] : given->Items()) {
     if (!value.IsText() || IsSafeText(value.Text())) continue;
     const int field = m_layer.fields.published.Find(name);
     if (field < 0 || field >= std::ssize(m_layer.fields.propertyInfos)) continue;
+    // What another program has stored is no input.
+    if (const int column = stored ? stored->GetFields().Find(name) : -1; column >= 0 && stored->Shows(column, value)) {
+      continue;
+    }
     Variant harmless;
     const HRESULT screened = ScreenMarkup(m_layer, field, value, &harmless);
     RETURN_IF_FAILED(screened);
@@ -101,7 +105,7 @@ HRESULT ClientRows::Screen(DataObject* object) const {
 }
 
 HRESULT ClientRows::Validate(DataObject* object, IRow* stored, EditError* error) {
-  const HRESULT screened = Screen(object);
+  const HRESULT screened = Screen(object, stored);
   if (Succeeded(screened)) return m_mapper.Check(object->properties, object->geometry, stored, error);
   *error = ErrorOf(m_purpose == Purpose::Add ? EditErrorKind::NotAdded : EditErrorKind::NotUpdated);
   if (const std::optional<ErrorInfo> info = TakeErrorInfo()) error->text = info->description;

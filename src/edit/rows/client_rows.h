@@ -31,7 +31,7 @@ class ClientRows {
 
  private:
   void SetupDates(ITable* table, ITimeReference* client, RowMapping& how) const;
-  HRESULT Screen(DataObject* object) const;
+  HRESULT Screen(DataObject* object, IRow* stored) const;
 
   const GraphicFeatureLayer& m_layer;
   const Purpose m_purpose;
