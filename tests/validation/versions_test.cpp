@@ -210,7 +210,8 @@ class RandomChecks : public Versions, public ::testing::WithParamInterface<int> 
       EXPECT_TRUE(seen.insert(LeadingInteger(wells[i])).second) << "twice: " << wells[i];
       if (marks[i] == "1") found.insert(LeadingInteger(wells[i]));
     }
-    EXPECT_EQ(found, m_exceptions[side]);
+    // A post also brings DEFAULT's mark to an error that both have changed.
+    EXPECT_THAT(found, ::testing::IsSupersetOf(m_exceptions[side]));
   }
 
   std::map<int64_t, int> m_wells;  // with the side that edits them
