@@ -153,6 +153,18 @@ TEST_F(Assets, AnotherModelInTheSameBoxIsAChangeOfItsVersion) {
   EXPECT_THAT(data.Sql("SELECT AssetHash FROM houses__assetmaps"), ::testing::Contains(Sha256Hex(second)));
 }
 
+TEST_F(Assets, AnotherModelInTheSameBoxIsAChangeOfDefault) {
+  const String first = Format("# first\n%s", kTent), second = Format("# second\n%s", kTent);
+  for (const String& model : {first, second}) Upload(model);
+  Tie({Map(11, 1, "a.obj", first), Map(21, 2, "a.obj", first)});
+  const Moment before = data->GetMoment();
+  Tie({Map(11, 1, "a.obj", second)}, "", "updates");
+  const Moment after = data->GetMoment();
+  const auto changed = [&](Moment from) { return GetDifferenceIds(data.Open("houses"), from, -1).updates; };
+  EXPECT_EQ(changed(before), IdSet{1});
+  EXPECT_EQ(changed(after), IdSet());
+}
+
 TEST_F(Assets, ALargeOneGoesOutAsAFile) {
   String large((16 << 20) + 1, 'x');
   for (size_t i = 0; i < large.size(); i += 1000) large[i] = static_cast<char>(i / 1000);

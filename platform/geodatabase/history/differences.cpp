@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
+#include "geodatabase/objects3d/layout.h"
 #include "geodatabase/row_lineage.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
@@ -51,6 +52,24 @@ String ChangesOfBranch(const ClassHistory& history, const String& version, const
                       {"v", version},
                       {"from", from},
                       {"to", to}});
+}
+
+// The values of a feature need not tell that it has another 3D model, as one of the same size. Its asset maps do.
+String HasOtherModel(HistoryState& state, const ClassHistory& history, int64_t version, Moment from, Moment to) {
+  const CataloguePtr catalogue = state.store.GetCatalogue();
+  const DatasetEntryPtr features = catalogue->Find(history.id);
+  const DatasetEntryPtr maps = features ? objects3d::FindAssetTables(*catalogue, *features).maps : nullptr;
+  if (!maps || maps->table->registration == Registration::NotVersioned) return "0";
+  const ClassHistoryPtr ofMaps = state.HistoryOf(maps->id);
+  const HistoryColumn* owner = ofMaps->FindColumn(objects3d::kParentGlobalId);
+  const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
+  String images;
+  for (const ImagePair& pair : ReadDifferences(state, *ofMaps, version, from, to)) {
+    images += Format("%s%d,%d", images.empty() ? "" : ",", pair.before, pair.after);
+  }
+  if (images.empty() || !owner || !globalId) return "0";
+  return ofMaps->Sql("n.$globalId IN (SELECT $owner FROM $H WHERE h_id IN (SELECT value FROM json_each('[$images]')))",
+                     {{"globalId", globalId->inImages}, {"owner", owner->inImages}, {"images", images}});
 }
 
 ImagePairs ReadDifferences(ITable& table, Moment from, Moment to) {
@@ -107,9 +126,11 @@ class DifferenceCursor : public Object<IDifferenceCursor> {
 
 }  // namespace
 
-ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, std::string_view pairs, bool byValue) {
-  const String differ = Fill("(0 $earlier) IS NOT (0 $later)",
-                             {{"earlier", history.Each(", o.$image")}, {"later", history.Each(", n.$image")}});
+ImagePairs ReadPairs(SqliteConnection& connection, const ClassHistory& history, std::string_view pairs, bool byValue,
+                     std::string_view changed) {
+  const String differ =
+      Fill("((0 $earlier) IS NOT (0 $later) OR $changed)",
+           {{"earlier", history.Each(", o.$image")}, {"later", history.Each(", n.$image")}, {"changed", changed}});
   SqliteStatement rows(connection, history.Sql(R"(
       WITH p AS MATERIALIZED ($pairs)
       SELECT p.fid, o.h_id, n.h_id, o.h_deleted IS 0, n.h_deleted IS 0
@@ -139,7 +160,7 @@ ImagePairs ReadDifferences(HistoryState& state, const ClassHistory& history, int
   return ReadPairs(connection, history,
                    version == 0 ? ChangesOfDefault(history, first, second)
                                 : ChangesOfBranch(history, std::to_string(version), first, second),
-                   true);
+                   true, HasOtherModel(state, history, version, from, to));
 }
 
 // In a branch an image also ends without a successor: by a restore, and by a reconcile after its post.
