@@ -135,12 +135,42 @@ Reading EightWorkers(benchmark::State& rounds) {
   return {race.service, Format("8 bare threads reach %.2f times one", race.bare)};
 }
 
+// Three files each for 10,000 wells.
+Reading FilesByCondition(benchmark::State& rounds) {
+  test::TestGeodatabase data;
+  const auto wells = data.Create(test::Class("wells").Text("name"));
+  const String files = data.EnableAttachments(wells)->GetTable()->Info()->name;
+  data.Sql(
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000) "
+      "INSERT INTO wells(name) SELECT 'Well ' || i FROM n");
+  data.Sql(Format(
+      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3) INSERT INTO %s(name, content_type, "
+      "parent_global_id, size, data) SELECT 'Photo ' || i, 'image/png', w.global_id, 3, x'010203' FROM wells w, n",
+      QuoteName(files)));
+  const String map = data.Folder() / "wells.map.json";
+  WriteWholeFile(map, Format(R"({"kelvoMap": 1, "database": "%s", "tables": [
+      {"id": 0, "name": "Wells", "source": "wells"}]})",
+                             data.Path()));
+  const HostedService service(map);
+  const auto ask = [&](const char* input) {
+    return ProcessorTime([&] {
+      const RestResponse answer = service.Ask("queryAttachments", input);
+      Require(Occurrences(answer.body.Bytes(), "Photo ") == 3, answer.body.Bytes().substr(0, 300));
+    });
+  };
+  const Race race = RunInTurn(
+      rounds, [&] { return ask(R"({"definitionExpression": "object_id = 7"})"); },
+      [&] { return ask(R"({"objectIds": "7"})"); });
+  return {race.service / race.bare, Format("%s, against %s by id", TimeText(race.service), TimeText(race.bare))};
+}
+
 const Figures kQueryFigures = {
     {"query/points-json", Bound::atMost, 1.5, "times", PointsAsJson, 25},
     {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf, 41},
     {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},
     {"query/window", Bound::atMost, 1.5, "times", Window},
     {"query/window-cache-miss", Bound::atMost, 1.5, "times", WindowMissingCache},
+    {"query/files-by-condition", Bound::atMost, 3, "times", FilesByCondition},
     {"query/eight-workers", Bound::atLeast, 5, "times", EightWorkers},
 };
 

@@ -79,6 +79,29 @@ TEST_F(Attachments, AreFoundByEveryCriterion) {
   }
 }
 
+// With many files the houses are searched first, and the files again once most houses turn out to have none.
+TEST_F(Attachments, OfManyHousesFillThePageInTheOrderOfTheirHouses) {
+  database.Sql(
+      "WITH RECURSIVE n(i) AS (SELECT 3 UNION ALL SELECT i + 1 FROM n WHERE i < 8000) "
+      "INSERT INTO houses(object_id, name) SELECT i, 'House' FROM n");
+  for (const int64_t first : {3, 6001}) {
+    const String table = QuoteName(files->GetTable()->Name());
+    database.Sql("DELETE FROM " + table);
+    database.Sql(
+        Format("INSERT INTO %s(name, parent_global_id, size, data) SELECT 'photo', global_id, 1, x'01' "
+               "FROM houses WHERE object_id >= %d AND object_id < %d ORDER BY object_id DESC",
+               table, first, first + 1500));
+    for (const int64_t offset : {0, 740, 749, 750}) {
+      AttachmentQuery query;
+      query.parentWhere = "MOD(object_id, 2) = 1", query.offset = offset, query.count = 10;
+      std::vector<int64_t> expected, found;
+      for (int64_t i = offset; i < std::min<int64_t>(offset + 10, 750); ++i) expected.push_back(first + 2 * i);
+      for (const Attachment& file : Find(query)) found.push_back(file.parentId);
+      EXPECT_EQ(found, expected) << first << " from " << offset;
+    }
+  }
+}
+
 TEST_F(Attachments, AreChangedDeletedAndGoWithTheirParent) {
   AttachmentQuery withData;
   withData.data = true;

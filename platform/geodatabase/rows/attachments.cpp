@@ -1,6 +1,7 @@
 #include "geodatabase/attachments.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_map>
 
 #include "base/files.h"
@@ -207,13 +208,24 @@ class Attachments final : public Object<IAttachments> {
   // The object id of each, by global id.
   using Parents = std::unordered_map<String, int64_t>;
 
+  QueryFilter ForParents(QueryFilter filter) const {
+    filter.subFields = QuoteName(GlobalIdName(m_parents));
+    return filter;
+  }
+
   Parents FindParents(QueryFilter filter) const {
-    const String globalId = GlobalIdName(m_parents);
-    filter.subFields = QuoteName(globalId);
+    return TakeParents(*m_parents->Search(ForParents(std::move(filter))), SIZE_MAX);
+  }
+
+  Parents TakeParents(ICursor& rows, size_t most) const {
+    const int globalId = rows.Find(GlobalIdName(m_parents));
     Parents parents;
-    ForEachRow(m_parents, std::move(filter), [&](ICursor& rows, const Cell* cells, int64_t id) {
-      parents.emplace(cells[rows.Find(globalId)].View(), id);
-    });
+    int64_t id = -1;
+    while (parents.size() < most) {
+      const Cell* cells = rows.Next(&id);
+      if (!cells) break;
+      parents.emplace(cells[globalId].View(), id);
+    }
     return parents;
   }
 
@@ -245,23 +257,48 @@ class Attachments final : public Object<IAttachments> {
 
   // Parents are found by their global ids: the object ids noted in the table do not hold in a copy of the class.
   std::vector<Attachment> List(const AttachmentQuery& query) const {
-    QueryFilter ofParents, ofFiles;
+    QueryFilter ofParents;
     ofParents.where = query.parentWhere;
     ofParents.ids = NamedRows(m_parents, query.parents, query.parentGlobalIds);
-    Parents parents;
-    if (ofParents.ids) {
-      parents = FindParents(ofParents);
-      ofFiles.keyField = m_link->Relationship().originForeignKey;
-      for (const auto& [globalId, id] : parents) ofFiles.keys.push_back(globalId);
+    if (ofParents.ids) return FilesOf(FindParents(std::move(ofParents)), query);
+    if (query.ids.IsEmpty() && query.globalIds.empty()) {
+      if (auto files = ListByParents(query)) return *std::move(files);
     }
-    std::vector<Attachment> files = ReadFiles(query, std::move(ofFiles));
-    if (!ofParents.ids) {
-      ofParents.keyField = GlobalIdName(m_parents);
-      for (const Attachment& file : files) ofParents.keys.push_back(file.parentGlobalId);
-      parents = FindParents(ofParents);
+    std::vector<Attachment> files = ReadFiles(query, {});
+    ofParents.keyField = GlobalIdName(m_parents);
+    for (const Attachment& file : files) ofParents.keys.push_back(file.parentGlobalId);
+    return KeepOf(FindParents(std::move(ofParents)), std::move(files));
+  }
+
+  // Looks for the parents first, some at a time, until the page is full. Nothing once there were more parents than
+  // there are files: then it is quicker to begin with these.
+  std::optional<std::vector<Attachment>> ListByParents(const AttachmentQuery& query) const {
+    constexpr int64_t kFewFiles = 1000;
+    if (!m_files->HasMoreThan(kFewFiles, {})) return std::nullopt;
+    const int64_t wanted = query.count < 0 ? INT64_MAX : std::max<int64_t>(query.offset, 0) + query.count;
+    const ComPtr<ICursor> rows = m_parents->Search(ForParents({.where = query.parentWhere}));
+    std::vector<Attachment> files;
+    int64_t seen = 0;
+    for (size_t most = 100; std::ssize(files) < wanted; most *= 2) {
+      if (seen > kFewFiles && !m_files->HasMoreThan(seen, {})) return std::nullopt;
+      const Parents parents = TakeParents(*rows, most);
+      std::ranges::move(FilesOf(parents, query), std::back_inserter(files));
+      if (parents.size() < most) break;
+      seen += std::ssize(parents);
     }
+    return files;
+  }
+
+  std::vector<Attachment> FilesOf(const Parents& parents, const AttachmentQuery& query) const {
+    QueryFilter ofFiles{.keyField = m_link->Relationship().originForeignKey};
+    for (const auto& [globalId, id] : parents) ofFiles.keys.push_back(globalId);
+    return KeepOf(parents, ReadFiles(query, std::move(ofFiles)));
+  }
+
+  // Those of the parents, one parent after the other.
+  static std::vector<Attachment> KeepOf(const Parents& parents, std::vector<Attachment> files) {
     std::erase_if(files, [&](const Attachment& file) { return !parents.contains(file.parentGlobalId); });
-    for (Attachment& file : files) file.parentId = parents[file.parentGlobalId];
+    for (Attachment& file : files) file.parentId = parents.at(file.parentGlobalId);
     std::ranges::stable_sort(files, {}, &Attachment::parentId);
     return files;
   }
