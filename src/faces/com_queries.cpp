@@ -120,12 +120,12 @@ int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersio
 ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
                              IGeometry* geometry, ISpatialReference* outSR, double maxAllowableOffset,
                              const ServiceDataOptions& options) {
-  constexpr char kGetServiceObjectCount_Internal[] = "GraphicOrvane::QueryFromService2";
-  const OperationTimeLogger timer(kGetServiceObjectCount_Internal, "QueryFromService", LogCode::QueryFromServiceBegin,
+  constexpr char kQueryFromService2[] = "GraphicOrvane::QueryFromService2";
+  const OperationTimeLogger timer(kQueryFromService2, "QueryFromService", LogCode::QueryFromServiceBegin,
                                   LogCode::QueryFromServiceEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
-  DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kGetServiceObjectCount_Internal), nullptr};
-  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kGetServiceObjectCount_Internal);
+  DataObjectGroups groups{{}, ChooseOutputReference(service, outSR, kQueryFromService2), nullptr};
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kQueryFromService2);
   RefreshVersion(service, gdbVersion, request.historicMoment);
   Snapshot snapshot;
   snapshot.Take(service.data.workspace);
@@ -134,18 +134,17 @@ ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion
   int32_t& budget = conversion.maxRecordCount;
 
   for (const ZRNTableDescription& table : tables) {
-    if (IsBudgetSpent(budget, kGetServiceObjectCount_Internal)) {
+    if (IsBudgetSpent(budget, kQueryFromService2)) {
       groups.exceeded = true;
       break;
     }
-    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kGetServiceObjectCount_Internal);
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kQueryFromService2);
     LayerQuery rows = LayerQueryOf(request, table, layer, place);
     rows.filter.outputReference = groups.spatialReference;
     // The first layer decides for all.
     if (!groups.timeReference) groups.timeReference = ZoneOfAnswer(layer, nullptr);
     rows.filter.timeReference = groups.timeReference;
-    DataObjects objects =
-        LoggingFailure(kGetServiceObjectCount_Internal, [&] { return Query(layer, std::move(rows), conversion); });
+    DataObjects objects = LoggingFailure(kQueryFromService2, [&] { return Query(layer, std::move(rows), conversion); });
     groups.exceeded = objects.exceeded;
     budget -= static_cast<int32_t>(objects.objects.size());
     groups.groups.push_back({table.id, std::move(objects.objects)});

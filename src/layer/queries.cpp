@@ -113,11 +113,11 @@ DataObjects Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObject
 }
 
 int64_t GetCount(const GraphicFeatureLayer& layer, const LayerQuery& query) {
-  constexpr std::string_view kQueryCursor = "GraphicFeatureLayer::GetCount";
-  const PreparedQuery prepared = PrepareClientQuery(layer, query, {.method = kQueryCursor});
+  constexpr std::string_view kGetCount = "GraphicFeatureLayer::GetCount";
+  const PreparedQuery prepared = PrepareClientQuery(layer, query, {.method = kGetCount});
   if (AsksForEstimate(query.filter) && StatisticsFit(layer, prepared)) {
     if (const int64_t count = prepared.table->EstimateCount(); count >= 0) {
-      LogTrace(kQueryCursor, "Approximate row count obtained using table statistics from database.");
+      LogTrace(kGetCount, "Approximate row count obtained using table statistics from database.");
       return count;
     }
   }

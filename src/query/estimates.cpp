@@ -69,19 +69,19 @@ void HandleREST_GetEstimates(ServiceCall& call) {
 }
 
 void HandleREST_GetEstimatesFromService(ServiceCall& call) {
-  constexpr char kGetEstimates[] = "GraphicOrvane::HandleREST_GetEstimatesFromService";
-  const ServerAndRestLogReporter reporter(call, kGetEstimates);
+  constexpr char kGetEstimatesFromService[] = "GraphicOrvane::HandleREST_GetEstimatesFromService";
+  const ServerAndRestLogReporter reporter(call, kGetEstimatesFromService);
   GraphicOrvane& service = call.server;
   const auto document = MakeJSONObject();
   const ComPtr<IJSONArray> list = document->AddArray("layerEstimates");
   for (const int32_t id : ReadWantedIds(call)) {
     if (service.layers.GetControllerLayer(id)) {
-      LogError(kGetEstimates, Msg::EstimatesNotSupported);
+      LogError(kGetEstimatesFromService, Msg::EstimatesNotSupported);
       continue;
     }
     const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
     if (!layer) Fail(reporter.RefuseWithStatus(400, "Layer Id: '%d' does not exist for the service.", id));
-    if (const auto estimates = Estimate(*layer, kGetEstimates)) AddEstimates(id, *estimates, list);
+    if (const auto estimates = Estimate(*layer, kGetEstimatesFromService)) AddEstimates(id, *estimates, list);
   }
   AnswerDocument(call.response, document);
   ChargeRequest(service, kCostOfCount, list->Count());

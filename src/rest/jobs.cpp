@@ -153,10 +153,9 @@ ComPtr<IJSONObject> JobStatusDocument(const JobInfo& job, Moment now) {
 
 void HandleREST_JobResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_JobResource");
-  constexpr char kGetServiceAndRequestContextProperties[] = "AsyncHelper::GetJobStatus";
-  const TimedLine timer(kLogEverything, kGetServiceAndRequestContextProperties, LogCode::Trace, "");
-  const JobInfo job = FindJob(call, kGetServiceAndRequestContextProperties,
-                              [&](std::string_view operation) { AuthorizePoll(call, operation); });
+  constexpr char kGetJobStatus[] = "AsyncHelper::GetJobStatus";
+  const TimedLine timer(kLogEverything, kGetJobStatus, LogCode::Trace, "");
+  const JobInfo job = FindJob(call, kGetJobStatus, [&](std::string_view operation) { AuthorizePoll(call, operation); });
   AnswerDocument(call.response, JobStatusDocument(job, NowMoment()));
 }
 

@@ -81,13 +81,13 @@ HRESULT GraphicOrvane::Init(IServerObjectHelper* helper) noexcept {
 }
 
 HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
-  constexpr char kInitREST[] = "GraphicOrvane::Construct";
+  constexpr char kConstruct[] = "GraphicOrvane::Construct";
   return Guarded([&] {
-    TimeStart(kInitREST, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
+    TimeStart(kConstruct, Msg::ConstructStarted, Msg::ConstructEnded, [&] {
       if (!map.server) Fail(E_POINTER);
-      ReadSettingsAndConnect(map.server, nullptr, properties, kInitREST);
+      ReadSettingsAndConnect(map.server, nullptr, properties, kConstruct);
       if (settings.syncEnabled && !info.mapDataSupportsSync) {
-        LogError(kInitREST, Msg::LayersNotReadyForSync);
+        LogError(kConstruct, Msg::LayersNotReadyForSync);
         FailStart(E_ABORT, Msg::LayersNotReadyForSync);
       }
       for (const char* key : kCostKeys) costUnitsPerRequest[key] = map.server->GetCostUnits(key);
@@ -98,12 +98,12 @@ HRESULT GraphicOrvane::Construct(IPropertySet* properties) noexcept {
 
 HRESULT GraphicOrvane::InitInProc(IMapServer* mapServer, IPropertySet* mapProperties, IPropertySet* serviceProperties,
                                   bool asInProcess) noexcept {
-  constexpr char kInitREST[] = "GraphicOrvane::InitInProc2";
+  constexpr char kInitInProc2[] = "GraphicOrvane::InitInProc2";
   if (!mapServer || !serviceProperties) return E_POINTER;
   inProcess = asInProcess;
   return Guarded([&] {
-    TimeStart(kInitREST, Msg::InProcessStarted, Msg::InProcessEnded,
-              [&] { ReadSettingsAndConnect(mapServer, mapProperties, serviceProperties, kInitREST); });
+    TimeStart(kInitInProc2, Msg::InProcessStarted, Msg::InProcessEnded,
+              [&] { ReadSettingsAndConnect(mapServer, mapProperties, serviceProperties, kInitInProc2); });
   });
 }
 
@@ -207,15 +207,16 @@ HRESULT GraphicOrvane::OnChange(IRow* row) noexcept {
 }
 
 void GraphicOrvane::CheckConnections() {
-  constexpr char kInitREST[] = "GraphicOrvane::CheckWorkspaceConnectionStatus";
+  constexpr char kCheckWorkspaceConnectionStatus[] = "GraphicOrvane::CheckWorkspaceConnectionStatus";
   const int32_t interval = map.server->ConnectionCheckInterval();
   if (interval == 0) return;
   const int64_t now = MonotonicMilliseconds(), elapsed = (now - m_lastConnectionCheck) / 1000;
   if (elapsed <= interval) {
-    LogTrace(kInitREST, "connectionCheckInterval : %d s. Will perform workspace connection check in %d s. ", interval,
+    LogTrace(kCheckWorkspaceConnectionStatus,
+             "connectionCheckInterval : %d s. Will perform workspace connection check in %d s. ", interval,
              interval - elapsed);
   } else {
-    LogTrace(kInitREST,
+    LogTrace(kCheckWorkspaceConnectionStatus,
              "Validate workspace database connections as elapsed time: %d s > connectionCheckInterval: %d s. Last "
              "checked time: %d s. ",
              elapsed, interval, m_lastConnectionCheck / 1000);
@@ -223,12 +224,12 @@ void GraphicOrvane::CheckConnections() {
     int32_t down = 0, available = 0;
     CountConnections(&down, &available);
     m_recycleRequested = down > 0 && available == 0;
-    LogTrace(kInitREST, "QueryConnectionSummary results. connectionsDown: %d, connectionsAvailable: %d.", down,
-             available);
+    LogTrace(kCheckWorkspaceConnectionStatus,
+             "QueryConnectionSummary results. connectionsDown: %d, connectionsAvailable: %d.", down, available);
   }
   if (!m_recycleRequested) return;
   constexpr char kRecycling[] = "Recycling the Wexhost process due to inconsistent database connections.";
-  LogTrace(kInitREST, kRecycling);
+  LogTrace(kCheckWorkspaceConnectionStatus, kRecycling);
   Fail(E_FAIL, kRecycling);
 }
 

@@ -90,9 +90,9 @@ void HandleREST_ReplicasResource(ServiceCall& call) {
 }
 
 void HandleREST_ReplicaResource(ServiceCall& call) {
-  constexpr char kReplicasResource[] = "GraphicOrvane::HandleREST_ReplicaResource";
-  const ServerAndRestLogReporter reporter(call, kReplicasResource);
-  const OperationTimeLogger timer(kReplicasResource, kReplicasResource, LogCode::RestReplicaBegin,
+  constexpr char kReplicaResource[] = "GraphicOrvane::HandleREST_ReplicaResource";
+  const ServerAndRestLogReporter reporter(call, kReplicaResource);
+  const OperationTimeLogger timer(kReplicaResource, kReplicaResource, LogCode::RestReplicaBegin,
                                   LogCode::RestReplicaEnd);
   call.server.Meter().category = "replica";
   ComPtr<IJSONObject> description;
@@ -102,10 +102,10 @@ void HandleREST_ReplicaResource(ServiceCall& call) {
 }
 
 void HandleREST_UnregisterReplicaOperation(ServiceCall& call) {
-  constexpr char kReplicasResource[] = "GraphicOrvane::HandleREST_UnregisterReplicaOperation";
-  const ServerAndRestLogReporter reporter(call, kReplicasResource);
-  const OperationTimeLogger timer(kReplicasResource, kReplicasResource, LogCode::RestUnregisterReplicaBegin,
-                                  LogCode::RestUnregisterReplicaEnd);
+  constexpr char kUnregisterReplicaOperation[] = "GraphicOrvane::HandleREST_UnregisterReplicaOperation";
+  const ServerAndRestLogReporter reporter(call, kUnregisterReplicaOperation);
+  const OperationTimeLogger timer(kUnregisterReplicaOperation, kUnregisterReplicaOperation,
+                                  LogCode::RestUnregisterReplicaBegin, LogCode::RestUnregisterReplicaEnd);
   const GraphicOrvane& service = call.server;
   const String id = ReadParameters(call, reporter, kUnregisterParameters).replicaID;
   if (id.empty()) Fail(RefuseParameter(E_INVALIDARG, replica_keys::kReplicaId));

@@ -179,19 +179,19 @@ void Divide(const GraphicFeatureLayer& layer, const LayersById& published, std::
 
 void Combine(const GraphicFeatureLayer& layer, std::span<CombineEdit> edits, const EditOptions& options,
              EditOutcome& outcome) {
-  constexpr std::string_view kGetVersionedUtilityNetworkCore = "GraphicFeatureLayer::Combine";
+  constexpr std::string_view kCombine = "GraphicFeatureLayer::Combine";
   if (edits.empty()) return;
-  const Source source = OpenSource(layer, kGetVersionedUtilityNetworkCore, options);
+  const Source source = OpenSource(layer, kCombine, options);
   for (CombineEdit& edit : edits) {
     if (edit.globalIds.empty()) {
-      Fail(LogAndRefuse(E_POINTER, kGetVersionedUtilityNetworkCore,
+      Fail(LogAndRefuse(E_POINTER, kCombine,
                         "The Combine Edits with does not contain a valid GlobalIDs at pCombineEditsWithResults[%ld].",
                         &edit - edits.data()));
     }
     const HRESULT combined = Guarded([&] { CombineOne(layer, options, source, edit); });
     if (Failed(combined)) {
-      Fail(LogAndRefuse(combined, kGetVersionedUtilityNetworkCore, "The Combine operation failed in table [%s]. %s",
-                        source.table->Name(), ReasonOf(combined)));
+      Fail(LogAndRefuse(combined, kCombine, "The Combine operation failed in table [%s]. %s", source.table->Name(),
+                        ReasonOf(combined)));
     }
   }
   outcome.editMoment = GetEditMoment(source.table);
@@ -199,15 +199,14 @@ void Combine(const GraphicFeatureLayer& layer, std::span<CombineEdit> edits, con
 
 void DeleteAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,
                         const EditOptions& options, EditOutcome& outcome) {
-  constexpr std::string_view kGetVersionedUtilityNetworkCore = "GraphicFeatureLayer::DeleteAssociations";
+  constexpr std::string_view kDeleteAssociations = "GraphicFeatureLayer::DeleteAssociations";
   if (associations.empty()) return;
   CheckEditable(layer, EditKind::Delete);
   const VersionedNetwork in = GetVersionedUtilityNetworkCore(layer, options);
   if (layer.membership.role != ClassRole::Associations) FailUnsupported(layer, "DeleteAssociations");
   const HRESULT deleted = Guarded([&] { DeleteFoundAssociations(layer, associations, options, in); });
   if (Failed(deleted)) {
-    Fail(LogAndRefuse(deleted, kGetVersionedUtilityNetworkCore, "The Delete Associations operation failed. %s",
-                      ReasonOf(deleted)));
+    Fail(LogAndRefuse(deleted, kDeleteAssociations, "The Delete Associations operation failed. %s", ReasonOf(deleted)));
   }
   outcome.editMoment = GetEditMoment(in.table);
 }

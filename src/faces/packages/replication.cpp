@@ -165,24 +165,24 @@ std::vector<Replica> GetReplicas(const GraphicOrvane& service) {
 }
 
 void UnregisterReplica(const GraphicOrvane& service, std::string_view replicaName) {
-  constexpr char kGet_Replicas[] = "GraphicOrvane::UnregisterReplica";
-  const OperationTimeLogger timer(kGet_Replicas, "UnregisterReplica", LogCode::UnregisterReplicaBegin,
+  constexpr char kUnregisterReplica[] = "GraphicOrvane::UnregisterReplica";
+  const OperationTimeLogger timer(kUnregisterReplica, "UnregisterReplica", LogCode::UnregisterReplicaBegin,
                                   LogCode::UnregisterReplicaEnd);
   if (replicaName.empty()) Fail(E_INVALIDARG, Message(Msg::InvalidValue, "ReplicaName"));
   const HRESULT unregistered = kelvo::UnregisterReplica(service.data.workspace, replicaName, FeatureServiceUrl(), true);
   if (unregistered == E_NO_SUCH_REPLICA) {
     ClearErrorInfo();
-    LogWarning(kGet_Replicas, Msg::NoSuchReplica, replicaName);
+    LogWarning(kUnregisterReplica, Msg::NoSuchReplica, replicaName);
   } else if (Failed(unregistered)) {
-    Fail(LogFailure(unregistered, kGet_Replicas));
+    Fail(LogFailure(unregistered, kUnregisterReplica));
   }
 }
 
 void AlterReplica(const GraphicOrvane& service, const Replica& altered) {
-  constexpr char kGet_Replicas[] = "GraphicOrvane::AlterReplica";
-  const OperationTimeLogger timer(kGet_Replicas, "AlterReplica", LogCode::AlterReplicaBegin, LogCode::AlterReplicaEnd);
+  constexpr char kAlterReplica[] = "GraphicOrvane::AlterReplica";
+  const OperationTimeLogger timer(kAlterReplica, "AlterReplica", LogCode::AlterReplicaBegin, LogCode::AlterReplicaEnd);
   const HRESULT changed = kelvo::AlterReplica(service.data.workspace, altered, FeatureServiceUrl());
-  if (Failed(changed)) Fail(LogFailure(changed, kGet_Replicas));
+  if (Failed(changed)) Fail(LogFailure(changed, kAlterReplica));
 }
 
 }  // namespace orvane
