@@ -128,7 +128,7 @@ void FeatureOperation::ReportFailure(HRESULT failure, EditOperationKind kind, co
   if (kind == EditOperationKind::Delete) {
     String words;
     Ignore(LogFailure(failure, m_texts.method, &words));
-    m_answers.ReportErrorList(StatusOfEdit(failure, 500), failure, {words, text});
+    m_answers.ReportErrorList(StatusOfEdit(failure, failure == E_FIELD_VALUE ? 400 : 500), failure, {words, text});
   }
   EditErrors errors;
   CollectEditErrors(rows, text, &errors);

@@ -86,6 +86,16 @@ TEST(FeatureOperations, NeitherDefinitionNorOwnershipIsACriterionOfADelete) {
   }
 }
 
+TEST(FeatureOperations, ADeleteByAConditionNamesTheRowThatARuleKeeps) {
+  TestGeodatabase town;
+  const auto trees = town.Create(Class("trees").Points().Integer("n").Constraint("n < 2", "Protected.", kOnDelete));
+  for (int n : {1, 2}) Insert(trees, {{"n", n}});
+  const Answer answer = TestService(town).Ask("layers/0", "deleteFeatures", R"({"where": "n > 0"})");
+  EXPECT_EQ(answer.status, 400);
+  EXPECT_THAT(answer.body, HasSubstr("Object 2: Protected."));
+  EXPECT_EQ(Rows(trees, "n").size(), 2u);
+}
+
 TEST(FeatureOperations, RefusalsChangeNothing) {
   Wells town;
   TestService service(town), reading(town, {.capabilities = "Query"});

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "com/error_info.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/row_writer.h"
 #include "geodatabase/store/search.h"
 #include "geodatabase/store/store.h"
@@ -12,6 +14,16 @@ namespace kelvo {
 namespace {
 
 SearchKind KindOf(bool recycling) { return recycling ? SearchKind::Recycling : SearchKind::Private; }
+
+// Who deletes by a condition has named no row, and must learn which one is refused.
+void DeleteFoundRow(ITable& table, int64_t id) {
+  try {
+    DeleteRow(table, id);
+  } catch (const HResultError& refusal) {
+    if (!refusal.info || refusal.info->iid != kEditErrorId) throw;
+    FailRow(refusal.code, Format("Object %d: %s", id, refusal.text));
+  }
+}
 
 }  // namespace
 
@@ -48,7 +60,7 @@ void ITable::DeleteRows(const QueryFilter& filter) {
   AtomicChange change(GetStore());
   change.Start();
   // A row may have gone as the part of an earlier one.
-  for (const int64_t id : FindIds(SearchedClass(*this), filter)) DeleteRow(*this, id);
+  for (const int64_t id : FindIds(SearchedClass(*this), filter)) DeleteFoundRow(*this, id);
   // Now, since the same unit of work may fill it again.
   GetStore().Edits().ForgetExtentOfEmpty(*Entry());
   change.Commit();
