@@ -194,7 +194,11 @@ TEST_F(RowEditingTest, RulesCalculateAndRefuse) {
   EXPECT_EQ(TryUpdate(trees, 1, {{"n", 30}}), E_FIELD_VALUE);
   EXPECT_THAT(Explain(E_FIELD_VALUE), HasSubstr("Too dear."));
   EXPECT_EQ(Guarded([&] { trees->DeleteRows(Where("n > 0")); }), E_FIELD_VALUE);
+  EXPECT_THAT(Explain(E_FIELD_VALUE), HasSubstr("Object 1: Still priced."));
   EXPECT_THAT(Rows(trees, "label, worth"), ElementsAre("oak1|21", "elm2|null"));
+  prices->Delete();
+  const HRESULT without = TryInsertRow(trees, {{"kind", "oak"}, {"n", 2}});
+  EXPECT_THAT(Explain(without), HasSubstr("The rule 'rule 1' cannot read 'prices'"));
 }
 
 TEST_F(RowEditingTest, DeletesTakePartsAttachmentsAndPairsAlongOrNothing) {

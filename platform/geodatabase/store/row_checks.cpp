@@ -123,12 +123,22 @@ void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before) 
 
 RuleEnvironment::RuleEnvironment(IWorkspace& workspace) : m_workspace(workspace) {
   user = CurrentCaller().user;
-  readClass = [this](std::span<const Cell> arguments) { return ReadClass(arguments); };
+  // The class or its field may have been renamed since.
+  readClass = [this](std::span<const Cell> arguments) {
+    try {
+      return ReadClass(arguments);
+    } catch (const HResultError& failure) {
+      if (!IsFaultOfRow(failure.code)) throw;
+      FailRow(failure.code,
+              Format("The rule '%s' cannot read '%s': %s", m_rule->name, arguments[0].View(), failure.text));
+    }
+  };
   m_utc = workspace.GetStore().History().GetMoment();
 }
 
 Cell RuleEnvironment::Evaluate(const WritePlan::Rule& rule, const Cell* row) {
   now = m_utc;
+  m_rule = rule.rule;
   return RuleZoneScope::InZone(rule.expression, rule.utcFields, rule.target)->Evaluate(row, *this);
 }
 

@@ -34,7 +34,8 @@ class RuleEnvironment : public SqlEnvironment {
 
   IWorkspace& m_workspace;
   Moment m_utc = 0;
-  ComPtr<ICursor> m_cursor;  // holds the bytes of the last result
+  const AttributeRule* m_rule = nullptr;  // the one that is evaluated
+  ComPtr<ICursor> m_cursor;               // holds the bytes of the last result
 };
 
 // Whether the row is of the rule's subtype.
