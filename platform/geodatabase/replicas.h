@@ -49,9 +49,10 @@ struct ReplicaDataset {
   String where;
   // Empty: all. Object id, global id and shape always come along.
   std::vector<String> fields;
-  ComPtr<IGeometry> area;                         // in place of the description's
-  GeometryType geometryType = GeometryType::Any;  // of a layer over a class that takes any
-  DateZonePtr dates;                              // how the dates are stored; not kept in the registry
+  ComPtr<IGeometry> area;  // in place of the description's
+  // Of a layer over a class that takes any. None: shown as a table, whose copies have no shapes.
+  GeometryType geometryType = GeometryType::Any;
+  DateZonePtr dates;  // how the dates are stored; not kept in the registry
   RowChoice rows = RowChoice::Filtered;
   bool useGeometry = true, includeRelated = true, hasAttachments = false, isAttachmentTable = false;
   bool leaveOut = false;  // no output, no generation, not synchronised

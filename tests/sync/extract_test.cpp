@@ -11,6 +11,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::MatchesRegex;
 using testing::Not;
 
@@ -36,6 +37,21 @@ TEST(Extract, LeavesAlonePlainColumnsThatAreNamedLikeMeasures) {
   const path file = AsGeoPackage(service.FileOf(service.CreateReplica(R"("syncModel": "none", "geometry": null)")));
   EXPECT_THAT(Gdal({"ogr2ogr", "-f", "CSV", "/vsistdout/", file, "-sql", "SELECT shape_length, shape_area FROM lots"}),
               HasSubstr("7.5,3 acres"));
+}
+
+TEST(Extract, LeavesOutTheShapesOfWhatTheMapShowsAsATable) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "nests", "geometry": "Polygon",
+      "fields": [{"name": "bird", "type": "String"}]}]})");
+  Insert(data.Open("nests"), {{"bird", "eagle"}, {"shape", Box(0, 0, 2, 2)}});
+  OfflineService service(data, {}, kOfflineCapabilities, R"({"tables": [{"id": 0, "source": "nests"}]})");
+  for (const char* model : {"none", "perReplica"}) {
+    const auto copy = TestGeodatabase::CopyOf(
+        service.FileOf(service.CreateReplica(Format(R"("syncModel": "%s", "geometry": null, "layers": [0],
+                                         "layerQueries": {"0": {"queryOption": "all"}})",
+                                                    model))));
+    EXPECT_THAT(copy.Sql("SELECT bird FROM nests"), ElementsAre("eagle")) << model;
+    EXPECT_THAT(copy.Sql("SELECT name FROM pragma_table_info('nests') WHERE name = 'shape'"), IsEmpty()) << model;
+  }
 }
 
 TEST(Extract, ComesAsAZippedFolderOrAsJSON) {

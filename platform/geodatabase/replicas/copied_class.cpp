@@ -59,6 +59,7 @@ TableInfo DescribeCopy(const Share& share, SyncDataOptions data, bool synchronis
   // null.
   for (Field& field : copy.fields) field.nullable |= !field.editable || !synchronises;
   for (int* field : {&copy.length, &copy.area, &copy.subtypeField}) narrowing.Move(field);
+  if (copy.fields.FindType(FieldType::Geometry) < 0) copy.length = copy.area = -1;
   for (String* name : {&copy.tracking.creator, &copy.tracking.created, &copy.tracking.editor, &copy.tracking.edited}) {
     if (copy.fields.Find(*name) < 0) name->clear();
   }

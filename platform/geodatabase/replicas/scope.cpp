@@ -71,7 +71,7 @@ class Planner {
     share.dates = dataset.dates;
     share.follows = share.kind != Share::Kind::Class || dataset.rows == RowChoice::None;
     if (share.kind != Share::Kind::Attachments) {
-      share.KeepFields(dataset.fields);
+      share.KeepFields(dataset.fields, dataset.geometryType != GeometryType::None);
       share.filter = FilterOf(dataset, share.Info());
     }
     if (share.follows) {
@@ -106,7 +106,7 @@ class Planner {
     const bool hasTable = dataset.rows != RowChoice::None || m_description.hasPairsOfOneSide;
     if (share->kind == Share::Kind::Pairs && dataset.layerId >= 0 && hasTable) {
       share->kind = Share::Kind::Class;
-      share->KeepFields(dataset.fields);
+      share->KeepFields(dataset.fields, dataset.geometryType != GeometryType::None);
       share->follows = dataset.rows == RowChoice::None;
       if (share->follows && dataset.includeRelated) LinkToEnds(share);
     }
@@ -245,7 +245,7 @@ class Planner {
 
 }  // namespace
 
-void Share::KeepFields(const std::vector<String>& names) {
+void Share::KeepFields(const std::vector<String>& names, bool withShape) {
   if (names.empty()) return;
   Fields kept;
   for (const Field& field : fields) {
@@ -253,7 +253,8 @@ void Share::KeepFields(const std::vector<String>& names) {
                        (kind == Kind::Pairs && (field.name == entry->relationship->originForeignKey ||
                                                 field.name == entry->relationship->destinationForeignKey));
     const auto isIt = [&](const String& name) { return EqualNoCase(name, field.name); };
-    if (isKey || field.type == FieldType::Geometry || std::ranges::any_of(names, isIt)) kept.Add(field);
+    const bool isKept = field.type == FieldType::Geometry ? withShape : isKey || std::ranges::any_of(names, isIt);
+    if (isKept) kept.Add(field);
   }
   fields = std::move(kept);
 }

@@ -24,7 +24,7 @@ struct Share {
   const TableInfo& Info() const { return *entry->table; }
   const String& GlobalIdName() const { return Info().fields[Info().globalId].name; }
   // Takes all others out of `fields`; none named leaves them all.
-  void KeepFields(const std::vector<String>& names);
+  void KeepFields(const std::vector<String>& names, bool withShape = true);
 
   size_t dataset = 0;  // its place in the description
   Kind kind = Kind::Class;

@@ -41,7 +41,9 @@ void RestrictToLayer(const GraphicFeatureLayer& layer, std::string_view where, R
   if (Failed(checked)) Fail(LogFailure(checked, kGenerateDatasetsForReplication));
   dataset.where = prepared.filter->Value().where.Text();
   dataset.shown = ShownRows(layer.source.mapLayer, CurrentCaller());
-  dataset.geometryType = prepared.filter->Value().geometryType;
+  // A controller needs the shapes of its classes, wherever the map shows them.
+  const bool hidesShape = layer.IsTable() && layer.membership.controller == DatasetType::AnyDataset;
+  dataset.geometryType = hidesShape ? GeometryType::None : prepared.filter->Value().geometryType;
   dataset.dates = layer.time.dates;
   for (const Field& field : layer.fields.published) dataset.fields.push_back(field.name);
 }
