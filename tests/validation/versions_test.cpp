@@ -149,7 +149,9 @@ TEST_F(Versions, KeepTheExceptionsOfDefault) {
     const String plan = std::exchange(version, "");
     for (const int64_t well : {moved, resolved}) Succeeding(Mark(errorOf(well), R"({"IsException": 1})"));
     WorkIn(plan);
-    if (reconciles) EXPECT_EQ(Manage("reconcile").At("hasConflicts"), "false");
+    if (reconciles) {
+      EXPECT_EQ(Manage("reconcile").At("hasConflicts"), "false");
+    }
     Manage("post");
     EXPECT_EQ(Rows(data.Open(kPointErrors), "IsException, ErrorStatus", Format("FeatureObjectID >= %d", moved)),
               (std::vector<String>{"1|2", "1|2"}));
