@@ -104,10 +104,13 @@ void AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& filter
   AppendPage(filter.offset, filter.count + oneMore, sql);
 }
 
+bool Seeks(const QueryFilter& filter) {
+  return filter.ids || filter.geometry || !filter.keyField.empty() || !filter.text.empty();
+}
+
 // Whether the state is another than the plain table's, a search reads all of it, and few rows differ.
 bool ScansNearlyPlainRows(const SearchedClass& searched, const QueryFilter& filter) {
-  const bool seeks = filter.ids || filter.geometry || !filter.keyField.empty() || !filter.text.empty();
-  if (seeks || searched.source.changed.empty()) return false;
+  if (Seeks(filter) || searched.source.changed.empty()) return false;
   constexpr int64_t kFew = 1000, kShare = 20;
   Store& store = searched.table->GetStore();
   const int64_t most = std::max(kFew, store.Edits().GetRowCount(*searched.entry) / kShare);
@@ -198,9 +201,16 @@ bool ITable::HasMoreThan(int64_t rows, const QueryFilter& filter) {
 }
 
 void AppendScannedRows(const SearchedClass& searched, const QueryFilter& filter, SqlText* sql) {
-  if (!ScansNearlyPlainRows(searched, filter)) return AppendRows(searched, filter, sql);
+  const bool seeksInState = Seeks(filter) && !searched.source.changed.empty();
+  if (!seeksInState && !ScansNearlyPlainRows(searched, filter)) return AppendRows(searched, filter, sql);
   String columns;
   for (const Field& field : searched.Info().fields) columns += (columns.empty() ? "" : ", ") + QuoteName(field.name);
+  if (seeksInState) {
+    // As under a count: right under an aggregate all images of the history would be read.
+    AppendRows(searched, filter, &(*sql << " FROM (SELECT " << columns));
+    *sql << " LIMIT -1)";
+    return;
+  }
   SearchedClass scanned = searched;
   scanned.source.name =
       Format("(SELECT %1 FROM %2 WHERE %3 NOT IN (%4) UNION ALL SELECT %1 FROM %5 WHERE %3 IN (%4))", columns,
