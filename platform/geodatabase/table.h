@@ -133,6 +133,8 @@ class IFeatureClass final : public Object<ITable, ClassFace<IFeatureClass>> {
 
   // Any for a class that takes any.
   GeometryType ShapeType() noexcept;
+  // Then each search by place reads all rows. A view cannot have a spatial index, and lacks none.
+  bool LacksSpatialIndex() noexcept;
 };
 
 // Answers ITable exactly when it has a table of its own: ask for that with `query` before you use its rows.

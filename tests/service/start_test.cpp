@@ -57,6 +57,20 @@ TEST(StartTest, AnnotationAndDimensionsAreServedFromTheirOwnClassesInAServerOrFo
   SetRunningInServer(wasInServer);
 }
 
+TEST(StartTest, TheLogNamesLargeLayersWithoutASpatialIndex) {
+  const auto fill = [](const char* table, int rows) {
+    return Format(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < %d) "
+        "INSERT INTO %s(geom) SELECT %s FROM n;\n",
+        rows, table, ShapeLiteral(Point(9, 53)));
+  };
+  const auto data = TestGeodatabase::Foreign(ForeignFeatures("many", "POINT", "name TEXT") + fill("many", 100001) +
+                                             ForeignFeatures("few", "POINT", "name TEXT") + fill("few", 9));
+  const TestService service(data);
+  EXPECT_THAT(service.log.Texts(), Contains(HasSubstr("(many): its table has no spatial index")));
+  EXPECT_THAT(service.log.Texts(), Not(Contains(HasSubstr("(few): its table"))));
+}
+
 TEST(StartTest, TheTraceTellsHowALayerCameAbout) {
   TestGeodatabase town;
   town.Create(Class("pipes")

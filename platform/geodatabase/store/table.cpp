@@ -113,6 +113,8 @@ GeometryType IFeatureClass::ShapeType() noexcept {
   return info.shape < 0 ? GeometryType::None : info.fields[info.shape].geometryType;
 }
 
+bool IFeatureClass::LacksSpatialIndex() noexcept { return !Entry()->isView && Entry()->spatialIndex.empty(); }
+
 void Restrict(Selection& selection, QueryFilter filter) {
   const SearchedClass searched(*selection.table);
   const TableInfo& info = searched.Info();

@@ -102,6 +102,16 @@ void TellFlaws(const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
   }
 }
 
+void TellSlowSearches(const GraphicFeatureLayer& layer) {
+  constexpr int64_t kManyRows = 100000;
+  const auto features = query<IFeatureClass>(layer.source.table);
+  if (layer.IsTable() || !features || !features->LacksSpatialIndex() || !features->HasMoreThan(kManyRows, {})) return;
+  LogWarning(kLayerMethod,
+             "Layer %d (%s): its table has no spatial index, so every search by place reads all rows. 'prepare' makes "
+             "one for the tables of its plan.",
+             layer.id, layer.name);
+}
+
 // What passes by itself is no fault of the layer. A worker that went on without it would answer for as long as it lives
 // that there is none, and the others that there is: so it does not start, and tries again at its next request.
 void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
@@ -140,6 +150,7 @@ void AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerTyp
   }
   InitializeWorkspaceEnvironment(service.data, *layer, check);
   TellFlaws(*layer, mapLayer);
+  TellSlowSearches(*layer);
   service.layers.AddLayer(layer);
 }
 
