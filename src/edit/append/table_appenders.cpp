@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "com/date.h"
 #include "edit/append/appender.h"
 #include "geodatabase/csv.h"
 #include "geodatabase/table.h"
@@ -113,6 +114,16 @@ class FileGDBAppender final : public TableAppender {
   std::vector<Cell> m_row;
 };
 
+// What a CSV file means by a whole number in a date field, where it is not milliseconds since 1970: "20240701" is a
+// day. Five digits are a spreadsheet's count of days from one of two years: as a text that is no date, they are
+// refused.
+std::optional<String> ShortDate(std::string_view digits) {
+  if (digits.size() == 5) return Format("day %s", digits);
+  if (digits.size() != 8) return std::nullopt;
+  String day = Format("%s-%s-%s", digits.substr(0, 4), digits.substr(4, 2), digits.substr(6));
+  return ParseDateParts(day) ? std::optional(std::move(day)) : std::nullopt;
+}
+
 class CSVAppender final : public TableAppender {
  public:
   CSVAppender(const AppendContext& context, const path& file, std::unique_ptr<CsvReader> rows)
@@ -157,7 +168,14 @@ class CSVAppender final : public TableAppender {
   void ReadValue(const Column& column, const Cell& cell, Variant* value) override {
     const std::string_view text = m_rows->Spelling(column.source);
     const bool wantsText = column.target->type == FieldType::String;
-    if (!wantsText && !Trim(text).empty()) return TableAppender::ReadValue(column, cell, value);
+    if (!wantsText && !Trim(text).empty()) {
+      const bool isDate = cell.kind == Cell::Int && HoldsMoments(column.target->type);
+      if (const auto date = isDate ? ShortDate(Trim(text)) : std::nullopt) {
+        *value = *date;
+        return;
+      }
+      return TableAppender::ReadValue(column, cell, value);
+    }
     *value = wantsText && !cell.IsNull() ? Variant(text) : Variant::Null();
   }
 
