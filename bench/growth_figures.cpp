@@ -110,18 +110,21 @@ class EditedPoints {
                     Format(R"({"where": "1=1", "calcExpression": [{"field": "visitors", "value": %d}]})", i));
     }
     const bare::Site site = bare::MakeSites(0, 1)[0];
-    m_input = Format(R"({"outFields": "*", "historicMoment": %d, "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]}})",
+    m_input = Format(R"("outFields": "*", "historicMoment": %d, "geometry": {"bbox": [%.0f, %.0f, %.0f, %.0f]})",
                      moment, site.x - 10, site.y - 10, site.x + 10, site.y + 10);
   }
 
-  double SearchPast() const {
+  double SearchPast() const { return Ask("{" + m_input + "}", "Site 0"); }
+  double ExtentOfPast() const { return Ask("{" + m_input + R"(, "returnExtentOnly": true})", "bbox"); }
+
+ private:
+  double Ask(const String& input, std::string_view expected) const {
     return ProcessorTime([&] {
-      const RestResponse answer = m_service.Ask("query", m_input);
-      Require(Occurrences(answer.body.Bytes(), "Site 0") > 0, answer.body.Bytes().substr(0, 300));
+      const RestResponse answer = m_service.Ask("query", input);
+      Require(Occurrences(answer.body.Bytes(), expected) > 0, answer.body.Bytes().substr(0, 300));
     });
   }
 
- private:
   SiteFile m_file;
   HostedService m_service;
   String m_input;
@@ -131,6 +134,12 @@ Reading WindowInThePast(benchmark::State& rounds) {
   const EditedPoints large(100), small(10);
   return Grow(
       rounds, [&] { return large.SearchPast(); }, [&] { return small.SearchPast(); });
+}
+
+Reading ExtentInThePast(benchmark::State& rounds) {
+  const EditedPoints large(100), small(10);
+  return Grow(
+      rounds, [&] { return large.ExtentOfPast(); }, [&] { return small.ExtentOfPast(); });
 }
 
 double DeleteAll(int rows) {
@@ -215,6 +224,7 @@ const Figures kGrowthFigures = {
     {"growth/prepare-tables", Bound::atMost, 15, "times", PrepareManyTables, 3},
     {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},
     {"growth/past-window", Bound::atMost, 1.5, "times", WindowInThePast},
+    {"growth/past-extent", Bound::atMost, 1.5, "times", ExtentInThePast},
     {"growth/word-in-window", Bound::atMost, 1.5, "times", WordInAWindow},
     {"growth/deletes", Bound::atMost, 20, "times", Deletes, 3},
     {"growth/half-a-layer", Bound::atMost, 20, "times", HalfALayer, 3},
