@@ -198,14 +198,14 @@ TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
   EXPECT_EQ(HttpClient().Get(urls.front()).status, 404);
   EXPECT_EQ(HttpClient().Get(urls.back()).status, 200);
 
-  // Uploads are no results: they stay, until there is no room for a result.
+  // Uploads do not give way, so there comes one that has no room; results go on taking each other's.
   const FilePart upload{"file", "a", "text/plain", String(2'000'000, 'a')};
   HttpResult refused;
   for (int i = 0; i < 40 && refused.status != 503; ++i) {
-    client.PostFile("/uploads/upload", upload);
-    refused = extract();
+    refused = client.PostFile("/uploads/upload", upload);
+    EXPECT_EQ(extract().status, 200);
   }
-  EXPECT_THAT(refused.At("error/message"), HasSubstr("no room for results"));
+  EXPECT_THAT(refused.At("error/message"), HasSubstr("last tenth is kept free for edits"));
   EXPECT_EQ(Add(client).At("addResults/0/success"), "true");
 }
 
