@@ -42,7 +42,7 @@ String ForShell(std::string_view word) { return "'" + Replace(word, "'", R"('\''
 void LetRest(const path& database) {
   std::error_code missing;
   const path log = database.native() + "-wal";
-  std::filesystem::last_write_time(log, std::filesystem::last_write_time(log, missing) - std::chrono::seconds(2),
+  std::filesystem::last_write_time(log, std::filesystem::file_time_type::clock::now() - std::chrono::seconds(2),
                                    missing);
 }
 
