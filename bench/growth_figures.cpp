@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "figure.h"
+#include "geodatabase/attachments.h"
 #include "geodatabase/work.h"
 #include "hosted_service.h"
 #include "plan/plan.h"

@@ -3,6 +3,7 @@
 
 #include "bare/answers.h"
 #include "figure.h"
+#include "geodatabase/attachments.h"
 #include "geodatabase/features.pb.h"
 #include "hosted_service.h"
 #include "site_file.h"
