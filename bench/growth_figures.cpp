@@ -8,6 +8,7 @@
 #include "hosted_service.h"
 #include "plan/plan.h"
 #include "site_file.h"
+#include "support/gdal.h"
 
 namespace kelvo::bench {
 namespace {
@@ -69,7 +70,9 @@ constexpr int kManyTables = 300;
 test::TestGeodatabase FileWithTables(int count) {
   String sql;
   for (int i = 0; i < count; ++i) sql += test::ForeignFeatures(Format("t%d", i), "POINT", "name TEXT");
-  return test::TestGeodatabase::Foreign(sql);
+  auto data = test::TestGeodatabase::Foreign(sql);
+  test::IndexShapes(data.Path());
+  return data;
 }
 
 double PrepareTables(int count) {

@@ -3,6 +3,7 @@
 #include "base/sqlite.h"
 #include "figure.h"
 #include "plan/plan.h"
+#include "support/gdal.h"
 #include "support/geodatabase.h"
 
 namespace kelvo::bench {
@@ -12,11 +13,7 @@ namespace {
 class ForeignSites {
  public:
   ForeignSites() {
-    static const auto made = test::TestGeodatabase::Foreign(
-        test::ForeignFeatures("sites", "POINT", "name TEXT, kind INTEGER, size DOUBLE, seen DATETIME") +
-        Format(R"(WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 1000000)
-                  INSERT INTO sites SELECT i, %s, 'Site ' || i, i & 7, i / 3.0, '2020-05-01T13:45:00.000Z' FROM n)",
-               test::ShapeLiteral(test::Point(9, 53))));
+    static const test::TestGeodatabase made = Make();
     made.Sql("VACUUM INTO " + QuoteText(m_file));
   }
 
@@ -31,6 +28,16 @@ class ForeignSites {
   }
 
  private:
+  static test::TestGeodatabase Make() {
+    auto data = test::TestGeodatabase::Foreign(
+        test::ForeignFeatures("sites", "POINT", "name TEXT, kind INTEGER, size DOUBLE, seen DATETIME") +
+        Format(R"(WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 1000000)
+                  INSERT INTO sites SELECT i, %s, 'Site ' || i, i & 7, i / 3.0, '2020-05-01T13:45:00.000Z' FROM n)",
+               test::ShapeLiteral(test::Point(9, 53))));
+    test::IndexShapes(data.Path());
+    return data;
+  }
+
   TempFolder m_folder;
   String m_file = m_folder.Path() / "sites.gpkg";
 };

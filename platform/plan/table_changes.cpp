@@ -118,6 +118,11 @@ ComPtr<ITable> CreateTable(Preparation& work, const TableInfo& wanted, ISpatialR
   return table;
 }
 
+bool LacksSpatialIndex(ITable* table) {
+  const auto features = query<IFeatureClass>(table);
+  return features && features->LacksSpatialIndex() && table->Info()->objectId >= 0;
+}
+
 bool Differs(const TableInfo& present, const TableInfo& wanted) {
   return !Differences(present, wanted).empty() || DomainsOf(present) != DomainsOf(wanted);
 }
@@ -125,9 +130,11 @@ bool Differs(const TableInfo& present, const TableInfo& wanted) {
 void ChangeTables(Preparation& work, std::span<const TableChange> changes) {
   std::vector<ClassChange> classes;
   std::vector<TableInfoPtr> before;
+  std::vector<bool> isIndexed;
   for (const TableChange& change : changes) {
     classes.push_back({change.table, change.wanted});
     before.push_back(change.table->Info());
+    isIndexed.push_back(!LacksSpatialIndex(change.table));
   }
   if (classes.empty()) return;
   size_t place = 0;
@@ -136,7 +143,11 @@ void ChangeTables(Preparation& work, std::span<const TableChange> changes) {
   } catch (const HResultError& failure) {
     FailAt(place < changes.size() ? changes[place].place : "tables", failure);
   }
-  for (size_t i = 0; i < changes.size(); ++i) NoteChange(work, *before[i], *changes[i].table->Info());
+  for (size_t i = 0; i < changes.size(); ++i) {
+    const TableInfoPtr after = changes[i].table->Info();
+    NoteChange(work, *before[i], *after);
+    if (!isIndexed[i]) NoteLines(work, *after, {"spatial index"});
+  }
 }
 
 void ChangeTable(Preparation& work, ITable* table, const TableInfo& wanted, std::string_view place) {

@@ -11,6 +11,8 @@ namespace kelvo::plan {
 ComPtr<ITable> CreateTable(Preparation& work, const TableInfo& wanted, ISpatialReference* reference,
                            std::string_view place);
 
+// One that a change of the table makes.
+bool LacksSpatialIndex(ITable* table);
 // Whether `wanted`, which began as a copy of `present`, asks for anything new.
 bool Differs(const TableInfo& present, const TableInfo& wanted);
 struct TableChange {

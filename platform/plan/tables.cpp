@@ -133,7 +133,9 @@ String PlaceOf(const TablePlan& plan) {
 void LookAtTable(TablePlan& plan) {
   const TableInfoPtr present = plan.table->Info();
   plan.wanted.registration = plan.history.value_or(present->registration);
-  plan.changes = Differs(plan.present, plan.wanted) || (plan.globalIds && present->globalId < 0);
+  const bool isNamed = !plan.place.empty() || plan.history || plan.globalIds;
+  plan.changes = Differs(plan.present, plan.wanted) || (plan.globalIds && present->globalId < 0) ||
+                 (isNamed && LacksSpatialIndex(plan.table));
   if (plan.changes) CheckPresentRows(plan.table, plan.wanted, PlaceOf(plan));
 }
 

@@ -109,6 +109,16 @@ TEST(Plan, TellsWhichColumnsTrackingTakesOver) {
               Contains("statues: tracking takes over the column creator: what clients write there is dropped"));
 }
 
+TEST(Plan, GivesATableThatHasAllElseItsSpatialIndex) {
+  const auto data = TestGeodatabase::Foreign(ForeignFeatures("trees", "POINT", "name TEXT"));
+  constexpr const char* kTrees = R"({"tables": [{"name": "trees"}]})";
+  Prepare(data, kTrees);
+  EXPECT_EQ(GdalScript(data.Path(), "print(data.ExecuteSQL(\"SELECT DisableSpatialIndex('trees', 'geom')\")[0][0])"),
+            "1\n");
+  EXPECT_THAT(Prepare(data, kTrees), ElementsAre("trees: spatial index"));
+  EXPECT_THAT(Prepare(data, kTrees), IsEmpty());
+}
+
 TEST(Plan, PutsRulesInItsOrder) {
   const auto data = TestGeodatabase::Foreign(ForeignTable("sums", "a INTEGER, b INTEGER, c INTEGER, d INTEGER"));
   const auto plan = [&](std::vector<std::string_view> names) {

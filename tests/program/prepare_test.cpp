@@ -86,10 +86,10 @@ TEST_F(PrepareCommand, GivesAFileOfGdalAHistory) {
   const std::vector<String> before = Sql(rows);
   const ToolResult first = Run(kHistory);
   ASSERT_EQ(first.exitCode, 0) << first.errors;
-  EXPECT_THAT(
-      Split(first.output, "\n"),
-      ElementsAre("Straßen 2.0: new field global_id", "Straßen 2.0: history (branches)", "order: new field global_id",
-                  "order: history (branches)", "it's: new field global_id_2", "it's: history (branches)"));
+  EXPECT_THAT(Split(first.output, "\n"),
+              ElementsAre("Straßen 2.0: new field global_id", "Straßen 2.0: history (branches)",
+                          "order: new field global_id", "order: history (branches)", "order: spatial index",
+                          "it's: new field global_id_2", "it's: history (branches)"));
   EXPECT_EQ(Sql(rows), before);
   EXPECT_THAT(Sql(R"(SELECT count(DISTINCT global_id) FROM "order" WHERE length(global_id) = 38)"), ElementsAre("3"));
   EXPECT_EQ(GdalComplaints(file), "");

@@ -70,6 +70,13 @@ String GdalScript(const path& file, std::string_view script) {
   return Gdal({kPython, "-c", Format("%s%s\ndata = None", kOpenForUpdate, script), file});
 }
 
+void IndexShapes(const path& file) {
+  GdalScript(file, R"py(
+for layer in data:
+    if layer.GetGeometryColumn():
+        data.ExecuteSQL(f"SELECT CreateSpatialIndex('{layer.GetName()}', '{layer.GetGeometryColumn()}')"))py");
+}
+
 String GdalComplaints(const path& file) {
   const ToolResult result = RunTool({kPython, "-c", kValidateAndRead, file});
   return result.output + result.errors + (result.exitCode == 0 ? "" : Format("exit code %d", result.exitCode));

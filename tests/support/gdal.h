@@ -26,6 +26,8 @@ ToolResult RunTool(const std::vector<String>& command);
 String Gdal(const std::vector<String>& command);
 // What a Python script prints that has `gdal`, `ogr` and `osr`, and the file opened for update as `data`. Throws alike.
 String GdalScript(const path& file, std::string_view script);
+// Gives each table with shapes a spatial index, which GDAL's own files have.
+void IndexShapes(const path& file);
 // Empty for a file that is a valid GeoPackage and whose every row GDAL reads without a warning.
 String GdalComplaints(const path& file);
 
