@@ -14,13 +14,14 @@ struct FeatureMention {
   std::string_view firstUnit = {}, lastUnit = {};
 };
 
+// Of a subnetwork's source: no feature is one twice at the same terminal.
+inline constexpr FeatureMention kSubnetworkFeature = {ClassRole::Subnetworks, "NETWORKSOURCEID", "FEATUREGLOBALID"};
+inline constexpr std::string_view kSubnetworkTerminal = "TERMINALID";
+
 inline constexpr FeatureMention kFeatureMentions[] = {
     {ClassRole::Associations, "FROMNETWORKSOURCEID", "FROMGLOBALID", "FROMFIRSTUNIT", "FROMLASTUNIT"},
     {ClassRole::Associations, "TONETWORKSOURCEID", "TOGLOBALID", "TOFIRSTUNIT", "TOLASTUNIT"},
-    {ClassRole::Subnetworks, "NETWORKSOURCEID", "FEATUREGLOBALID"}};
-
-// Of a subnetwork's source: no feature is one twice at the same terminal.
-inline constexpr std::string_view kSubnetworkTerminal = "TERMINALID";
+    kSubnetworkFeature};
 
 // Those by which the other classes of a fabric name its records.
 inline constexpr std::string_view kRecordMentions[] = {"CreatedByRecord", "RetiredByRecord"};

@@ -6,6 +6,7 @@
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/schema/table_definition.h"
 
 namespace kelvo::history {
 namespace {
@@ -22,11 +23,6 @@ String DefineNameTrigger(const ClassHistory& history) {
   }
   return history.Sql("CREATE TRIGGER $name AFTER UPDATE OF rowid$names ON $T WHEN 0 BEGIN SELECT 0$texts; END",
                      {{"name", NameTriggerOf(history.id)}, {"names", names}, {"texts", texts}});
-}
-
-String Unquoted(const String& word) {
-  const String quote = word.substr(0, 1);
-  return Replace(word.substr(1, word.size() - 2), quote + quote, quote);
 }
 
 // The columns by which other rows may belong to one of this class.
@@ -108,7 +104,7 @@ std::vector<std::pair<String, String>> NameTriggers::FindRenamed(const ClassHist
   const std::vector<String> former = WordsAfter(found->second, "SELECT 0");
   std::vector<std::pair<String, String>> renamed;
   for (size_t i = 0; i < present.size() && present.size() == former.size(); ++i) {
-    String before = Unquoted(former[i]), after = Unquoted(present[i]);
+    String before = schema::Unquoted(former[i]), after = schema::Unquoted(present[i]);
     if (before != after) renamed.emplace_back(std::move(before), std::move(after));
   }
   return renamed;

@@ -456,9 +456,9 @@ std::map<int64_t, int64_t> TwinsInDefault(HistoryState& state, const ClassHistor
   };
   add(history.globalIdName, "");
   if (HoldsSubnetworkSources(*state.store.GetCatalogue(), history.id)) {
-    const FeatureMention& feature = kFeatureMentions[2];
-    add(feature.feature, Fill("AND t.$source = x.c_$source AND coalesce(t.$terminal, -1) = coalesce(x.c_$terminal, -1)",
-                              {{"source", feature.source}, {"terminal", kSubnetworkTerminal}}));
+    add(kSubnetworkFeature.feature,
+        Fill("AND t.$source = x.c_$source AND coalesce(t.$terminal, -1) = coalesce(x.c_$terminal, -1)",
+             {{"source", kSubnetworkFeature.source}, {"terminal", kSubnetworkTerminal}}));
   }
   return twins;
 }

@@ -282,8 +282,11 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     if (rows && !chosen.contains(history->id)) continue;
     const IdSet* ids = rows ? &chosen[history->id] : nullptr;
-    HoldsFindings(*catalogue, *catalogue->Find(history->id)) ? MergeFindings(state, history, version, moment)
-                                                             : CheckReconciled(state, *history, version, ids);
+    if (HoldsFindings(*catalogue, *catalogue->Find(history->id))) {
+      MergeFindings(state, history, version, moment);
+    } else {
+      CheckReconciled(state, *history, version, ids);
+    }
     IdSet written = PostClass(state, *history, version, ids, &refusals);
     if (!written.IsEmpty()) posted[history->id] = std::move(written);
   }

@@ -86,12 +86,6 @@ class Words {
   size_t m_start = 0, m_end;
 };
 
-String Unquoted(std::string_view word) {
-  if (word.size() < 2 || IsOfWord(word.front())) return String(word);
-  const char quote = word.back();
-  return Replace(word.substr(1, word.size() - 2), String(2, quote), String(1, quote));
-}
-
 // Where the words of one column stand.
 struct ColumnPlace {
   size_t type = 0, typeEnd = 0;
@@ -226,6 +220,12 @@ bool IsTooNarrow(std::string_view declared, const Field& field) {
 }
 
 }  // namespace
+
+String Unquoted(std::string_view word) {
+  if (word.size() < 2 || IsOfWord(word.front())) return String(word);
+  const char quote = word.back();
+  return Replace(word.substr(1, word.size() - 2), String(2, quote), String(1, quote));
+}
 
 StoredDefinitions ReadDefinitions(SqliteConnection& connection) {
   StoredDefinitions definitions;

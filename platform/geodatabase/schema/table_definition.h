@@ -36,6 +36,9 @@ bool MakeKeyRising(SqliteConnection& connection, std::string_view table, std::st
 // " DEFAULT …" for what SQLite tells as a column's default; empty for none.
 String DefaultClause(const String& sql);
 
+// What a name or text in SQL says, with or without quotes.
+String Unquoted(std::string_view word);
+
 // SQL with a name in place of another, wherever it stands for itself.
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after);
 

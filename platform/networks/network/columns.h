@@ -22,7 +22,7 @@ inline constexpr EndColumns kTo = {&Association::to, kFeatureMentions[1].source,
 inline constexpr EndColumns kEnds[] = {kFrom, kTo};
 inline constexpr Column kType = "ASSOCIATIONTYPE", kContentVisible = "ISCONTENTVISIBLE", kPercentAlong = "PERCENTALONG";
 
-inline constexpr Column kSourceId = kFeatureMentions[2].source, kFeatureId = kFeatureMentions[2].feature,
+inline constexpr Column kSourceId = kSubnetworkFeature.source, kFeatureId = kSubnetworkFeature.feature,
                         kTerminalId = kSubnetworkTerminal;
 inline constexpr std::pair<Column, String SubnetworkSource::*> kSubnetworkTexts[] = {
     {"NETWORKNAME", &SubnetworkSource::network},     {"LEVELNAME", &SubnetworkSource::level},

@@ -86,7 +86,7 @@ void ObserveFeature(const Tables& tables, const RowChange& change) {
 
 void ObserveSubnetworkSource(const Tables& tables, const RowChange& change) {
   const Cell* row = change.after ? change.after : change.before;
-  const Row feature = MentionedFeature(tables, kFeatureMentions[2], change.table->Info()->fields, row);
+  const Row feature = MentionedFeature(tables, kSubnetworkFeature, change.table->Info()->fields, row);
   if (const std::optional<Shape> shape = feature ? feature->GetShape() : std::nullopt)
     MarkDirty(tables.workspace, *tables.control, shape->Bounds());
 }
