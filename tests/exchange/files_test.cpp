@@ -571,8 +571,10 @@ TEST(FileSync, KeepsTwoLayersOfOneClassApart) {
 
 TEST(FileSync, TakesRowsThatPassOnTheirUniqueValues) {
   TestGeodatabase data;
-  const auto poles = data.Create(Class("poles").Points().Text("code").Indexed(true).History(kPerLayer));
-  for (const char* code : {"P1", "P2", "P3"}) Insert(poles, {{"code", code}, {"shape", Point(1, 1)}});
+  const auto poles =
+      data.Create(Class("poles").Points().Text("code").Indexed(true).Text("tag").Indexed(true).History(kPerLayer));
+  for (const char* code : {"P1", "P2", "P3"})
+    Insert(poles, {{"code", code}, {"tag", code + 1}, {"shape", Point(1, 1)}});
   SyncedService service(data, {}, kOfflineCapabilities, R"({"layers": [{"id": 0, "source": "poles"}]})");
   FieldCopy copy = service.TakeOffline();
   copy.Run(Format(R"(DELETE FROM poles WHERE code = 'P1'; INSERT INTO poles(global_id, code) VALUES(%s, 'P1');
@@ -580,7 +582,7 @@ TEST(FileSync, TakesRowsThatPassOnTheirUniqueValues) {
       UPDATE poles SET code = 'P3' WHERE code = 'x')",
                   Quoted(1)));
   EXPECT_THAT(service.Synchronize(copy), IsEmpty());
-  EXPECT_THAT(Rows(poles, "code"), ElementsAre("P3", "P2", "P1"));
+  EXPECT_THAT(data.Sql("SELECT code, tag FROM poles ORDER BY object_id"), ElementsAre("P3|2", "P2|3", "P1|null"));
 
   Insert(poles, {{"code", "P4"}});
   copy.Run("UPDATE poles SET code = 'P4' WHERE code = 'P2'; UPDATE poles SET code = 'P2' WHERE code = 'P3'");

@@ -59,13 +59,17 @@ void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
 }
 
 // Never by a delete: what hangs on a row by ON DELETE CASCADE would go with it.
-void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history, const IdSet& objectIds) {
+void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history, const IdSet& objectIds,
+                      const std::vector<String>* only) {
   SqliteStatement columns(connection, R"(
       SELECT DISTINCT c.name FROM pragma_index_list(?1) i, pragma_index_xinfo(i.name) c
       WHERE i."unique" AND c.key AND c.cid >= 0 AND c.name COLLATE NOCASE NOT IN (?2, ?3))",
                           history.tableName, history.keyName, history.globalIdName);
   String values;
-  while (columns.Next()) values += (values.empty() ? "" : ", ") + QuoteName(columns.Text(0)) + " = randomblob(16)";
+  while (columns.Next()) {
+    if (only && std::ranges::count(*only, columns.Text(0)) == 0) continue;
+    values += (values.empty() ? "" : ", ") + QuoteName(columns.Text(0)) + " = randomblob(16)";
+  }
   if (values.empty()) return;
   connection.Execute("PRAGMA ignore_check_constraints = ON");
   const HRESULT freed = Guarded([&] {

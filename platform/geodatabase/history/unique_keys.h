@@ -22,7 +22,9 @@ bool FindsRowsByOtherKeys(SqliteConnection& connection, const ClassHistory& hist
 void IndexOtherKeys(SqliteConnection& connection, const ClassHistory& history);
 
 // SQLite judges each row at once, so rows of the plain table that pass on their unique values cannot be written in any
-// order. This gives these rows values that nobody else has, until each gets its own.
-void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history, const IdSet& objectIds);
+// order. This gives these rows values that nobody else has, until each gets its own: in all such columns, or in `only`
+// those that will be written.
+void FreeUniqueValues(SqliteConnection& connection, const ClassHistory& history, const IdSet& objectIds,
+                      const std::vector<String>* only = nullptr);
 
 }  // namespace kelvo::history

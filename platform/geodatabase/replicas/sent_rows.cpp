@@ -86,6 +86,7 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
 bool SentRows::Next(SentRow* row) {
   if (!m_rows || !m_rows.Next()) return false;
   row->values.clear();
+  row->written.clear();
   row->isMended = false;
   row->flaw.reset();
   const std::string_view text = m_rows.Text(kGlobalIdColumn);

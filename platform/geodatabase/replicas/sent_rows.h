@@ -22,6 +22,7 @@ struct SentRow {
   String appended;
   // Of the fields that the client has set. A shape is in the class's reference.
   std::vector<Value> values;
+  std::vector<String> written;    // those that an update has tried to write
   bool isMended = false;          // the client has one of them in another form
   std::optional<EditError> flaw;  // why it cannot be taken
 };

@@ -149,17 +149,17 @@ class TableUpload {
   std::optional<std::pair<size_t, Refusal>> TryAtOnce() {
     AtomicChange change(m_store);
     change.Start();
-    IdSet present;
-    for (const auto& [row, kind] : m_waiting) {
-      m_outcome.waitingAdds.erase(row.globalId);
-      if (const ComPtr<IRow> stored = Find(row.globalId)) present.Add(stored->Id());
-    }
     HistoryState& history = m_store.History().State();
     history.exchanging.clear();
-    if (VersionOfRows(m_info, m_scope.Version().State()) == 0) {
-      history::FreeUniqueValues(m_store.Connection(), *history.HistoryOf(m_info.id), present);
-    } else {
-      for (const int64_t id : present) history.exchanging.emplace(m_info.id, id);
+    for (const auto& [row, kind] : m_waiting) {
+      m_outcome.waitingAdds.erase(row.globalId);
+      const ComPtr<IRow> stored = Find(row.globalId);
+      if (!stored) continue;
+      if (VersionOfRows(m_info, m_scope.Version().State()) != 0) {
+        history.exchanging.emplace(m_info.id, stored->Id());
+      } else {
+        history::FreeUniqueValues(m_store.Connection(), *history.HistoryOf(m_info.id), {stored->Id()}, &row.written);
+      }
     }
     for (size_t i = 0; i < m_waiting.size(); ++i) {
       SentRow row = m_waiting[i].first;
@@ -450,12 +450,17 @@ class TableUpload {
     return true;
   }
 
-  void WriteChanges(const SentRow& sent, IRow* row, IRow* owner) {
+  void WriteChanges(SentRow& sent, IRow* row, IRow* owner) {
     CheckDefinition(owner);
     Values before, filled;
     for (const SentRow::Value& value : sent.values) before.push_back({value.field, row->GetValue(value.field)});
     for (int field : m_filled) filled.push_back({field, row->GetValue(field)});
-    if (!Write(sent.values, row, Change::Update) || HoldsAll(row, before)) return Drop(sent);
+    const bool isTaken = Write(sent.values, row, Change::Update);
+    sent.written.clear();
+    for (const SentRow::Value& value : before) {
+      if (!Holds(row, value)) sent.written.push_back(m_info.fields[value.field].name);
+    }
+    if (!isTaken || sent.written.empty()) return Drop(sent);
     CheckKindIsAllowed(Change::Update);
     StoreRow(row, owner, Change::Update);
     if (!sent.isMended && HoldsAll(row, sent.values) && HoldsAll(row, filled)) m_own.asSent.Add(row->Id());
