@@ -145,6 +145,34 @@ TEST(ChangingOffice, BringsWhatHappenedToRowsThatItShowedNobodyForAWhile) {
   }
 }
 
+TEST(ChangingOffice, TakesAwayWhatOneMapHadShownAndTheNextHides) {
+  constexpr char kOnly[] = R"({"spatialReference": 3857,
+      "layers": [{"id": 0, "source": "wells", "definition": "a = %d"}], "tables": [{"id": 3, "source": "visits"}]})";
+  for (const bool sendsMovedOut : {false, true}) {
+    SCOPED_TRACE(sendsMovedOut);
+    WellField data;
+    ChangingOffice office(data, {{"syncRowsMovedOutsideFilter", sendsMovedOut ? "true" : "false"}});
+    FieldCopy copy = office->TakeOffline();
+    office.Open(Format(kOnly, 1).c_str());
+    const int64_t guest = data.AddWell("Guest", 5, 1, 2, "ada");
+    office->Synchronize(copy);
+    const String guests =
+        "SELECT (SELECT count(*) FROM wells WHERE name = 'Guest') + count(*) FROM visits "
+        "WHERE note = 'at Guest'";
+    EXPECT_EQ(copy.Value(guests), "2");
+    office.Open(Format(kOnly, 0).c_str());
+    Update(data.wells, guest, {{"shape", Point(50, 50)}});
+    Update(data.wells, 2, {{"b", 7}});
+    office->Synchronize(copy);
+    office.Open(kWhole);
+    office->Synchronize(copy);
+    EXPECT_EQ(copy.Value(guests), sendsMovedOut ? "0" : "2");
+    Delete(data.wells, guest);
+    office->Synchronize(copy);
+    EXPECT_THAT(copy.Rows("SELECT name FROM wells"), UnorderedElementsAre("Near", "Other", "Unshown"));
+  }
+}
+
 TEST(ChangingOffice, RefusesEditsOfColumnsAndTablesThatItHasRenamed) {
   WellField data(kPerLayer);
   ChangingOffice office(data);

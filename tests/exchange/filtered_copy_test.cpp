@@ -74,6 +74,22 @@ TEST_P(FilteredCopy, HasJustTheRowsOfItsFilterAfterEachDownload) {
   }
 }
 
+TEST(CopyThatUploadsAlone, HearsLaterThatWhatItAddedHasGoneWithARowThatItDeleted) {
+  TestGeodatabase data;
+  const auto sites = data.Create(Class("sites").Points().History(kPerLayer));
+  const auto visits = data.Create(Class("visits").Add("site", FieldType::GUID).Integer("open").History(kPerLayer));
+  data.Relate("site_visits", sites, visits, "site", true);
+  Insert(sites, {{"shape", Point(1, 1)}});
+  SyncedService service(data, {}, kOfflineCapabilities, R"({"layers": [{"id": 0, "source": "sites"}],
+      "tables": [{"id": 3, "source": "visits"}]})");
+  FieldCopy copy = service.TakeOffline(R"("layerQueries": {"3": {"queryOption": "useFilter", "where": "open = 1"}})");
+  copy.Run("INSERT INTO visits(site, open) SELECT global_id, 0 FROM sites; DELETE FROM sites");
+  service.Synchronize(copy, R"("syncDirection": "upload")");
+  EXPECT_THAT(copy.Rows("SELECT open FROM visits"), ::testing::ElementsAre("0"));
+  service.Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT open FROM visits"), ::testing::IsEmpty());
+}
+
 // Road works that begin and end by the clock, whoever edits them.
 TEST(TimelyCopy, HasTheRowsWhoseTimeItIsWithTheirAttachments) {
   std::mt19937 random{Seed(4)};

@@ -224,6 +224,34 @@ class ChangeFinder {
   std::map<const Share*, IdSet> m_back;
 };
 
+// The rows of a copy as it was made. While the map shows others, the client has some that today's map would not tell
+// of: another had given them in between.
+class OwnRows {
+ public:
+  OwnRows(Scope& shown, const ReplicaDescription& description, Moment moment, bool sendMovedOut)
+      : m_scope(shown.Version(), description), m_finder(m_scope, moment, sendMovedOut) {
+    for (size_t i = 0; i < m_scope.Shares().size(); ++i) {
+      Share& share = m_scope.Shares()[i];
+      share.dates = shown.Shares()[i].dates;
+      share.filter.where.SetDates(share.dates);
+      m_shares[&shown.Shares()[i]] = &share;
+    }
+  }
+
+  void AddDeletes(Participant& participant, Changes* changes) {
+    Participant own = participant;
+    own.share = m_shares.at(participant.share);
+    changes->deletes.merge(m_finder.Find(own).deletes);
+    participant.strays = std::move(own.strays);
+    participant.strayedAt = own.strayedAt;
+  }
+
+ private:
+  Scope m_scope;
+  ChangeFinder m_finder;
+  std::map<const Share*, const Share*> m_shares;  // by those of today's map
+};
+
 // Gives the kinds that there are rows of.
 std::vector<Change> WriteChanges(Scope& scope, const Share& share, const DeltaTable& record, const Changes& changes,
                                  Moment moment, ISpatialReference* reference, DeltaWriter& delta, NamedRows& named) {
@@ -265,10 +293,21 @@ void NoteStrays(Scope& scope, Participant& participant, const IdSet& ids, Moment
   IdSet members = scope.Members(share, moment, ids);
   if (!participant.downloads) members = Without(Without(members, participant.added), participant.resent);
   const QueryFilter strays{.subFields = QuoteName(share.GlobalIdName()), .ids = Without(ids, members)};
-  scope.ForEach(share, moment, strays, [&](const Cell* cells, int64_t, const Projector*) {
-    participant.strays.emplace(cells[0].View());
+  const auto note = [&](String globalId) {
+    if (participant.deleted.contains(globalId)) return;
+    participant.strays.insert(std::move(globalId));
     participant.strayedAt = moment;
-  });
+  };
+  scope.ForEach(share, moment, strays,
+                [&](const Cell* cells, int64_t, const Projector*) { note(String(cells[0].View())); });
+  // An upload may take away again what it has brought, with the row on which that hangs.
+  const IdSet gone = Without(ids, scope.Ids(share, moment, {.ids = ids}));
+  if (gone.IsEmpty()) return;
+  ImagePairs images;
+  for (const TouchedRow& row : TouchedRows(scope, share, moment - 1, moment)) {
+    if (gone.Contains(row.objectId)) images.push_back(LastImageOf(row));
+  }
+  ForEachFormerId(*scope.Open(share, 0), std::move(images), note);
 }
 
 void ForgetStrays(Scope& scope, Participant& participant, Moment known) {
@@ -288,11 +327,16 @@ void ForgetStrays(Scope& scope, Participant& participant, Moment known) {
 bool Download(Scope& scope, std::span<Participant> participants, const Replica& replica, Moment moment,
               bool sendMovedOut, const path& file) {
   ChangeFinder finder(scope, moment, sendMovedOut);
+  std::optional<OwnRows> own;
   NamedRows named(scope);
   std::optional<DeltaWriter> delta;
   std::vector<ScriptTable> script;
   for (Participant& participant : participants) {
-    const Changes changes = finder.Find(participant);
+    Changes changes = finder.Find(participant);
+    if (participant.showsOthers) {
+      if (!own) own.emplace(scope, replica.description, moment, sendMovedOut);
+      own->AddDeletes(participant, &changes);
+    }
     ScriptTable& table = script.emplace_back(ScriptTable{.share = participant.share,
                                                          .lastChange = participant.lastChange,
                                                          .hidden = participant.hidden,
