@@ -70,15 +70,14 @@ constexpr int kManyTables = 300;
 test::TestGeodatabase FileWithTables(int count) {
   String sql;
   for (int i = 0; i < count; ++i) sql += test::ForeignFeatures(Format("t%d", i), "POINT", "name TEXT");
-  auto data = test::TestGeodatabase::Foreign(sql);
-  test::IndexShapes(data.Path());
-  return data;
+  return test::TestGeodatabase::Foreign(sql);
 }
 
 double PrepareTables(int count) {
   const auto data = FileWithTables(count);
   const String file = data.Folder() / "copy.gpkg";
   data.Sql("VACUUM INTO " + QuoteText(file));
+  test::IndexShapes(file);
   return ProcessorTime([&] { PrepareFile(file, R"({"kelvoPlan": 1, "history": "branches"})"); });
 }
 

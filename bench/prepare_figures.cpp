@@ -13,8 +13,13 @@ namespace {
 class ForeignSites {
  public:
   ForeignSites() {
-    static const test::TestGeodatabase made = Make();
+    static const auto made = test::TestGeodatabase::Foreign(
+        test::ForeignFeatures("sites", "POINT", "name TEXT, kind INTEGER, size DOUBLE, seen DATETIME") +
+        Format(R"(WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 1000000)
+                  INSERT INTO sites SELECT i, %s, 'Site ' || i, i & 7, i / 3.0, '2020-05-01T13:45:00.000Z' FROM n)",
+               test::ShapeLiteral(test::Point(9, 53))));
     made.Sql("VACUUM INTO " + QuoteText(m_file));
+    test::IndexShapes(m_file);
   }
 
   void GiveHistory() const {
@@ -28,16 +33,6 @@ class ForeignSites {
   }
 
  private:
-  static test::TestGeodatabase Make() {
-    auto data = test::TestGeodatabase::Foreign(
-        test::ForeignFeatures("sites", "POINT", "name TEXT, kind INTEGER, size DOUBLE, seen DATETIME") +
-        Format(R"(WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 1000000)
-                  INSERT INTO sites SELECT i, %s, 'Site ' || i, i & 7, i / 3.0, '2020-05-01T13:45:00.000Z' FROM n)",
-               test::ShapeLiteral(test::Point(9, 53))));
-    test::IndexShapes(data.Path());
-    return data;
-  }
-
   TempFolder m_folder;
   String m_file = m_folder.Path() / "sites.gpkg";
 };
@@ -53,7 +48,7 @@ Reading PrepareMillion(benchmark::State& rounds) {
       .Ratio();
 }
 
-const Figures kPrepareFigures{{"prepare/million-history", Bound::atMost, 3, "times", PrepareMillion, 3}};
+const Figures kFigures{{"prepare/million-history", Bound::atMost, 3, "times", PrepareMillion, 3}};
 
 }  // namespace
 }  // namespace kelvo::bench

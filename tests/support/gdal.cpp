@@ -72,7 +72,7 @@ String GdalScript(const path& file, std::string_view script) {
 
 void IndexShapes(const path& file) {
   GdalScript(file, R"py(
-for layer in data:
+for layer in [data.GetLayer(i) for i in range(data.GetLayerCount())]:
     if layer.GetGeometryColumn():
         data.ExecuteSQL(f"SELECT CreateSpatialIndex('{layer.GetName()}', '{layer.GetGeometryColumn()}')"))py");
 }
