@@ -170,6 +170,13 @@ TEST(OtherPrograms, MayKeepWhateverAClientIsShownAndSendsBack) {
   EXPECT_EQ(SendValue(data.Open("log"), 3.5), E_FIELD_VALUE);
 }
 
+TEST(OtherPrograms, NumbersAmongTextsAreFoundOnceThePlanHasSettledTheirType) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("houses", "number"));
+  data.Sql("INSERT INTO houses(number) VALUES (12), ('12a')");
+  Prepare(data, R"({"history": "archive"})");
+  EXPECT_THAT(Rows(data.Open("houses"), "number", "number = '12'"), ElementsAre("12"));
+}
+
 TEST(OtherPrograms, MayKeepTextsAndCodesThatTheServiceTakesFromNobody) {
   TestGeodatabase data;
   const auto notes = data.Create(Class("notes").Text("n", 3)),

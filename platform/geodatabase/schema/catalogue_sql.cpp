@@ -100,6 +100,16 @@ std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_vi
   return names;
 }
 
+void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
+  const auto enable = [&](int on) {
+    sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, on, nullptr);
+  };
+  enable(0);
+  const HRESULT result = Guarded([&] { connection.Execute(sql); });
+  enable(1);
+  ThrowIfFailed(result);
+}
+
 bool ReadsOnlyStoredTables(SqliteConnection& connection) {
   int hasViews = 0;
   sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_VIEW, -1, &hasViews);

@@ -56,6 +56,9 @@ bool IsTable(SqliteConnection& connection, const String& name);
 // The names of our triggers on a table. Searches all that the file has.
 std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_view table);
 
+// For changes that only give values another form.
+void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql);
+
 // True where views and virtual tables are switched off, as they are for a file that a client sent.
 bool ReadsOnlyStoredTables(SqliteConnection& connection);
 

@@ -120,7 +120,7 @@ void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, 
   forEach([&](ChangedClass& item) { PlanChange(change, changes[*place], &item); });
   const std::vector<String> used = UsedDomains(connection);
   forEach([&](ChangedClass& item) { AddMissingColumns(connection, *item.present, item.plan); });
-  forEach([&](ChangedClass& item) { FormIds(connection, *item.present, item.plan); });
+  forEach([&](ChangedClass& item) { FormValues(connection, *item.present, item.plan); });
   forEach([&](ChangedClass& item) {
     AddMissingIndexes(connection, *item.present, item.plan);
     change.DescribeClass(item.present->tableName, item.plan, true);

@@ -6,6 +6,7 @@
 #include <bit>
 
 #include "base/sqlite.h"
+#include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/schema_batch.h"
 
 namespace kelvo::schema {
@@ -69,16 +70,6 @@ class RisingGuids {
   KeyStream m_random;
   uint64_t m_stretch, m_start = 0;
 };
-
-void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
-  const auto enable = [&](int on) {
-    sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, on, nullptr);
-  };
-  enable(0);
-  const HRESULT result = Guarded([&] { connection.Execute(sql); });
-  enable(1);
-  ThrowIfFailed(result);
-}
 
 // SQLite's own way to drop a constraint that leaves the rows as they are. Other connections read the schema again
 // because triggers are made afterwards.

@@ -251,12 +251,18 @@ void AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present
 }
 
 // Global ids last: the first rows of a history must have all other columns as they will stay.
-void FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+void FormValues(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
   if (present.isView) return;
   const Fields& before = present.table->fields;
   bool getsGlobalIds = false;
   for (const Field& field : plan.fields) {
     const int position = before.Find(field.name);
+    if (position >= 0 && before[position].isLoose && field.type == FieldType::String) {
+      // No text equals the numbers that such a column has kept as they are.
+      ExecuteWithoutTriggers(connection,
+                             Format("UPDATE %1 SET %2 = CAST(%2 AS TEXT) WHERE typeof(%2) IN ('integer', 'real')",
+                                    QuoteName(present.tableName), QuoteName(field.name)));
+    }
     if (position >= 0 && before[position].type == field.type) continue;
     getsGlobalIds |= field.type == FieldType::GlobalID;
     if (field.type == FieldType::GUID && position >= 0)

@@ -23,8 +23,8 @@ void CreateRealTable(SqliteConnection& connection, const TableInfo& plan, ISpati
                      const TableOptions& options);
 // The steps that give a table what it lacks. Between them, what waits in a SchemaBatch must be flushed.
 void AddMissingColumns(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
-// For the columns that are new or have just been declared to hold GUIDs or global ids.
-void FormIds(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
+// Gives new global ids, and present values the form that the type of their column has from now on.
+void FormValues(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // Also brings the full-text index up to date. MendDefinition comes next.
 void AddMissingIndexes(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan);
 // If there is one.
