@@ -381,6 +381,10 @@ TEST(ForeignSearchTest, WhatReadsAsNullIsNullInEveryCondition) {
       {"n IS NOT NULL", {"1", "3"}},
       {"NOT (n IS NULL)", {"1", "3"}},
       {"price = 0.1", {"1", "3"}},
+      {"price > 0.1 OR price < 0.1", {}},
+      {"price <= 0.1 AND price >= 0.1", {"1", "3"}},
+      {"0.1 < price OR 0.1 > price", {}},
+      {"price BETWEEN 0.1 AND 0.1", {"1", "3"}},
       {"price IS NULL", {"2", "4"}},
       {"seen IS NULL", {"2", "4"}},
       {"seen IS NOT NULL", {"1", "3"}},
@@ -393,6 +397,12 @@ TEST(ForeignSearchTest, WhatReadsAsNullIsNullInEveryCondition) {
   const auto measure = [](const char* kind) { return Measure{.kind = kind, .expression = "n", .name = kind}; };
   EXPECT_THAT(Rows(rooms->Analyse({.measures = {measure("max"), measure("avg"), measure("count")}}), "max, avg, count"),
               ElementsAre("5|4|2"));
+  const auto groups = [&](const char* field) {
+    return Rows(rooms->Analyse({.groupBy = {field}, .measures = {{.kind = "count", .name = "k"}}}),
+                Format("%s,k", field));
+  };
+  EXPECT_THAT(groups("price"), ElementsAre("null|2", "0.1|2"));
+  EXPECT_THAT(groups("seen"), ElementsAre("null|2", "2024-05-01|1", "2024-06-01|1"));
 }
 
 TEST(ForeignSearchTest, AColumnWithoutATypeHoldsWhatItHolds) {

@@ -176,10 +176,12 @@ class AnalysisQuery {
       if (call.kind->takes == Takes::Ordered && given == Cell::Blob) {
         Fail(E_INVALID_SQL, Format("%s has no values to compare for %s.", call.argument->Text(), call.kind->name));
       }
-      // Of a column that may hold anything, what is counted as numbers takes the numbers.
+      // Of a column that may hold anything, what is counted as numbers takes the numbers. The forms of a 32-bit number
+      // matter only where numbers are told apart.
       const int plain = call.argument->PlainField();
       const bool isMixed = plain >= 0 && m_fields[plain].isLoose && call.kind->takes != Takes::Anything;
-      if (isMixed && given != Cell::Text && given != Cell::Date) {
+      const bool isSingle = plain >= 0 && m_fields[plain].type == FieldType::Single && !call.distinct;
+      if (isSingle || (isMixed && given != Cell::Text && given != Cell::Date)) {
         *sql << Format("iif(%1 < '', %1, NULL)", m_searched.Column(plain));
       } else {
         *sql << Comparable(InZone(call.argument, m_dates));

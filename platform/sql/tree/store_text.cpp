@@ -31,6 +31,12 @@ std::string_view EndOf(const Node& column) {
 
 String NameOf(const Node& column) { return ComparedName(column.text, column.hasForeignOrder); }
 
+// What tells the texts of days and times from the others that such a column may hold; else empty.
+std::string_view PatternOf(const Node& column) {
+  if (column.type == Type::DateOnly || column.type == Type::Stamp) return "[0-9]*-[0-9]*-[0-9]*";
+  return column.type == Type::TimeOnly ? "[0-9]*:[0-9]*" : "";
+}
+
 // Whether the predicate takes what stands behind the end of that operand.
 bool ReachesEnd(Op op, size_t operand) {
   if (operand == 0) return op == Op::Greater || op == Op::GreaterOrEqual;
@@ -53,6 +59,24 @@ const Node* ManyFormedColumn(const Node& predicate) {
 double Widened(double shown) {
   const double wide = static_cast<float>(shown);
   return ShortenedSingle(wide) == shown ? wide : shown;
+}
+
+// Whether the predicate orders a column of such numbers against that operand, a literal.
+bool IsBoundOfSingle(const Node& predicate, size_t place) {
+  const Op op = predicate.op;
+  const Node& column = predicate[place == 0 ? 1 : 0];
+  return (op == Op::Between || (IsComparison(op) && op != Op::Equal && op != Op::NotEqual)) &&
+         predicate[place].op == Op::Literal && predicate[place].value.kind == Cell::Real && column.op == Op::Field &&
+         column.fieldType == FieldType::Single;
+}
+
+// That literal, moved so that both forms of the number lie on the same side of it.
+Cell BoundOfSingle(const Node& predicate, size_t place) {
+  const Op op = predicate.op;
+  const bool isLarger = place == 0 ? op == Op::Less || op == Op::GreaterOrEqual
+                                   : op == Op::Greater || op == Op::LessOrEqual || place == 2;
+  const double shown = predicate[place].value.r, wide = Widened(shown);
+  return Cell::OfReal(isLarger ? std::max(shown, wide) : std::min(shown, wide));
 }
 
 String TextOfNumber(const Cell& number) {
@@ -98,9 +122,12 @@ class Translator {
     if (root.type == Type::Truth) {
       m_function = kEvaluateOrNullFunction;
       Condition(root, 0, true);
+    } else if (root.op == Op::Field && root.fieldType == FieldType::Single) {
+      // Both forms of a number are one group.
+      Evaluated(root);
     } else {
       // Texts stay bare, so that an index can group them.
-      Value(root, IsNumber(root.type));
+      Value(root, !IsText(root.type));
     }
     return std::move(m_out);
   }
@@ -119,7 +146,8 @@ class Translator {
   void Value(const Node& node, bool guards = false) {
     // A date column holds texts of several forms; the evaluator answers in one.
     if (node.op == Op::Field && node.type != Type::Date) {
-      const std::string_view end = guards ? EndOf(node) : "";
+      const std::string_view end = guards ? EndOf(node) : "", pattern = guards ? PatternOf(node) : "";
+      if (!pattern.empty()) return Write(Format("iif(%1 GLOB '%2', %1, NULL)", NameOf(node), pattern));
       return Write(end.empty() ? NameOf(node) : Format("iif(%1 < %2, %1, NULL)", NameOf(node), end));
     }
     if (node.op == Op::Literal && node.value.kind != Cell::Date) return Bind(node.value);
@@ -221,7 +249,7 @@ class Translator {
     const bool mayUseIndex = filters && columns == 1 && !node.negated && node.op != Op::NotEqual;
     String bounds;
     const auto writeOperand = [&](size_t i) {
-      Value(node[i], !mayUseIndex);
+      IsBoundOfSingle(node, i) ? Bind(BoundOfSingle(node, i)) : Value(node[i], !mayUseIndex);
       const std::string_view end = EndOf(node[i]);
       if (mayUseIndex && !end.empty() && ReachesEnd(node.op, i)) {
         bounds += Format(" AND %s < %s", NameOf(node[i]), end);
