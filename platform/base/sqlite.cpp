@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <filesystem>
 #include <mutex>
 
 #include "base/deadline.h"
@@ -135,6 +136,12 @@ bool IsSqliteFile(std::string_view file) {
                     bytes->pMethods && bytes->pMethods->xRead(bytes, start, sizeof start, 0) == SQLITE_OK;
   sqlite3_close_v2(handle);
   return read && std::string_view(start, sizeof start) == kMark;
+}
+
+uint64_t RoomForLog(std::string_view file) {
+  std::error_code missing;
+  const uintmax_t size = std::filesystem::file_size(String(file) + "-wal", missing);
+  return missing ? 0 : 2 * size;
 }
 
 // The last connection takes the log into the file. Of two that close at once each may think that the other will.

@@ -24,6 +24,10 @@ void CheckSqlite(int result, sqlite3* database);
 // connection that this process has to it.
 bool IsSqliteFile(std::string_view file);
 
+// How many bytes must stay free on the disk so that the log beside a database can be emptied into it. That may take as
+// many as the log has, after one more edit.
+uint64_t RoomForLog(std::string_view file);
+
 // Bytes to be bound as a blob; a plain text is bound as text.
 struct SqliteBlob {
   std::string_view bytes;

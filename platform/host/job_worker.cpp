@@ -8,6 +8,7 @@
 
 #include "base/log.h"
 #include "base/process.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
@@ -147,7 +148,7 @@ String PublicUrl(const String& url, const HostConfiguration& host, const String&
 
 constexpr char kFullDisk[] = "The disk of the data is nearly full: its last tenth is kept free for edits.";
 
-bool IsOnFullDisk(const String& file) { return ReachesLastTenth(path(file).parent_path()); }
+bool IsOnFullDisk(const String& file) { return ReachesLastTenth(path(file).parent_path(), RoomForLog(file)); }
 
 // A job that only reads ends with its server. One of a caller who may not edit has a day, and ends when the disk of the
 // data is nearly full: while it reads, the log beside the data only grows.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/caller.h"
+#include "base/deadline.h"
 #include "base/text.h"
 #include "sql/conversions.h"
 #include "sql/tree/evaluator.h"
@@ -64,6 +65,8 @@ bool IsDateText(std::string_view text, FieldType type) {
 
 // Over all rows, an expression may work on this many bytes, and on that many for each of its own and of the rows'.
 constexpr size_t kFreeWork = 32 << 20, kWorkOfByte = 200;
+// SQLite looks at the clock once in a thousand calls. After one that has worked on so many bytes we do it ourselves.
+constexpr size_t kLongWork = 64 << 10;
 
 thread_local Moment t_now = 0;
 
@@ -149,8 +152,10 @@ void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** argume
     auto* program = static_cast<Program*>(sqlite3_get_auxdata(context, 0));
     if (!program) program = (made = std::make_unique<Program>(TextOfValue(arguments[0]))).get();
     sql::Scratch scratch;
-    SetResult(context, (program->*kRun)({arguments + 1, arguments + count}, scratch));
+    const Cell result = (program->*kRun)({arguments + 1, arguments + count}, scratch);
     program->Charge(scratch);
+    if (scratch.Work() > kLongWork && IsPastDeadline()) return sqlite3_result_error_code(context, SQLITE_INTERRUPT);
+    SetResult(context, result);
     // Last, since SQLite may destroy it at once.
     if (made) sqlite3_set_auxdata(context, 0, made.release(), [](void* kept) { delete static_cast<Program*>(kept); });
   } catch (const std::exception& failure) {

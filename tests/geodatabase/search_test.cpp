@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "base/deadline.h"
 #include "base/log.h"
 #include "com/persist.h"
 #include "com/stream.h"
@@ -226,6 +227,17 @@ TEST_F(SearchTest, AUnitOfWorkEndsARunningSearchWithAFailure) {
   work.Start();
   EXPECT_EQ(row[running->Find("name")].View(), "a");
   for (int i = 0; i < 2; ++i) EXPECT_EQ(Guarded([&] { running->Next(); }), E_ABORT);
+}
+
+TEST_F(SearchTest, WhoeverMayEndTheWorkIsAskedAfterEachLongCall) {
+  struct : WorkWatch {
+    bool MayGoOn(int64_t) noexcept override { return ++asked < 3; }
+    int asked = 0;
+  } watch;
+  const DeadlineScope limits({.watch = &watch});
+  const QueryFilter filter{.where = "CHAR_LENGTH(CONCAT(name, '" + String(100'000, 'x') + "')) < 0"};
+  EXPECT_EQ(Guarded([&] { Found(wells, filter, true); }), E_ABORT);
+  EXPECT_EQ(watch.asked, 3);
 }
 
 TEST_F(SearchTest, TwoCursorsOfOneStatementDoNotDisturbEachOther) {

@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <future>
 
 #include "base/deadline.h"
@@ -36,6 +38,22 @@ class ServedFileTest : public ::testing::Test {
   }
   static std::vector<String> Judge(const String& judged) {
     return Spatialite(judged, "PRAGMA integrity_check; SELECT count(*) FROM notes");
+  }
+
+  static bool MayMountDisk(const path& disk) {
+    CreateFolder(disk);
+    const String mount = "unshare --mount --map-root-user mount -t tmpfs none " + disk.string();
+    return std::system((mount + " 2>/dev/null").c_str()) == 0;
+  }
+  // A program behind it has a disk of 60 MB there, of its own. The shell's command comes first.
+  static std::vector<String> OnSmallDisk(const path& disk, std::string_view first) {
+    return {"/usr/bin/unshare",
+            "--mount",
+            "--map-root-user",
+            "/bin/sh",
+            "-c",
+            Format(R"(mount -t tmpfs -o size=60m none "$0" && %s && exec "$@")", first),
+            disk};
   }
 
   TestGeodatabase data;
@@ -170,19 +188,8 @@ TEST_F(ServedFileTest, TheWaitForItsJournalModeEndsInTimeAndIsTold) {
 
 TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
   const path disk = data.Folder() / "disk";
-  CreateFolder(disk);
-  const std::vector<String> onSmallDisk = {"/usr/bin/unshare",
-                                           "--mount",
-                                           "--map-root-user",
-                                           "/bin/sh",
-                                           "-c",
-                                           R"(mount -t tmpfs -o size=60m none "$0" && exec "$@")",
-                                           disk};
-  if (std::system(
-          Format("unshare --mount --map-root-user mount -t tmpfs none %s 2>/dev/null", disk.string()).c_str()) != 0) {
-    GTEST_SKIP() << "This user may not mount a small disk.";
-  }
-  RunningProgram program({file, "--state", disk / "state"}, onSmallDisk);
+  if (!MayMountDisk(disk)) GTEST_SKIP() << "This user may not mount a small disk.";
+  RunningProgram program({file, "--state", disk / "state"}, OnSmallDisk(disk, ":"));
   HttpClient client = program.Service("diary");
   ASSERT_EQ(Add(client, 300, 10'000).status, 200);
   const auto extract = [&] {
@@ -207,6 +214,27 @@ TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
   }
   EXPECT_THAT(refused.At("error/message"), HasSubstr("last tenth is kept free for edits"));
   EXPECT_EQ(Add(client).At("addResults/0/success"), "true");
+}
+
+TEST_F(ServedFileTest, WhileAReaderHoldsTheLogEditsEndBeforeTheDiskIsFullAndThenGoOn) {
+  const path disk = data.Folder() / "disk";
+  if (!MayMountDisk(disk)) GTEST_SKIP() << "This user may not mount a small disk.";
+  const path words = data.Folder() / "words";
+  ASSERT_EQ(mkfifo(words.c_str(), 0600), 0);
+  RunningProgram program(
+      {disk / "diary.gpkg"},
+      OnSmallDisk(disk, Format("cp '%s' \"$0\" && (sqlite3 \"$0/diary.gpkg\" < '%s' &)", file, words.native())));
+  HttpClient client = program.Service("diary");
+  std::ofstream reader(words);
+  reader << "BEGIN; SELECT * FROM notes;" << std::endl;
+
+  HttpResult last;
+  for (int i = 0; i < 100 && (i == 0 || last.status == 200); ++i) last = Add(client, 1, 1'000'000);
+  EXPECT_EQ(last.status, 503) << last.body;
+  EXPECT_THAT(last.At("error/message"), HasSubstr("The disk of the geodatabase is nearly full"));
+  reader.close();
+  last = Add(client, 1, 1'000'000);
+  EXPECT_EQ(last.status, 200) << last.body;
 }
 
 TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin) {

@@ -141,6 +141,7 @@ class Store : public std::enable_shared_from_this<Store> {
   void FindTablesInMaking();
   void HideLostClaims();
   void ShowLostClaims();  // for units of work, which bring it back
+  void SeeToRoom();
   void TakeWriteLock();
   void CheckUnitAlive();
   void SaveUnit();

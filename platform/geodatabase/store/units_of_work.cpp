@@ -1,4 +1,7 @@
+#include <sqlite3.h>
+
 #include <algorithm>
+#include <filesystem>
 
 #include "base/deadline.h"
 #include "geodatabase/schema/catalogue_tables.h"
@@ -12,6 +15,8 @@
 namespace kelvo {
 namespace {
 
+constexpr int32_t kEmptyingMilliseconds = 1000;
+
 [[noreturn]] void FailEndedUnit() { Fail(E_ABORT, "The unit of work was ended before this change was complete."); }
 
 }  // namespace
@@ -22,6 +27,7 @@ void Store::StartUnit() {
   if (!m_connection) Fail(E_DATABASE, "The geodatabase is closed.");
   EndSearches();
   m_history.PrepareUnit();
+  SeeToRoom();
   TakeWriteLock();
   m_inUnit = true;
   m_schemaChanged = false;
@@ -35,6 +41,25 @@ void Store::StartUnit() {
     UndoUnit();
     throw;
   }
+}
+
+// While anybody reads, the log only grows. Were it to fill the disk, it could never be emptied again.
+void Store::SeeToRoom() {
+  const path folder = path(m_options.file).parent_path();
+  const auto isScarce = [&] {
+    std::error_code unknown;
+    const auto space = std::filesystem::space(folder, unknown);
+    return !unknown && space.available < RoomForLog(m_options.file);
+  };
+  if (m_options.alone || !isScarce()) return;
+  {
+    const SqliteLockWait wait(m_connection, std::min(kEmptyingMilliseconds, LockWaitMilliseconds()));
+    sqlite3_wal_checkpoint_v2(m_connection.Handle(), nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+  }
+  if (!isScarce()) return;
+  Fail(E_DATA_LOCKED,
+       "The disk of the geodatabase is nearly full, and its log cannot be emptied while others read or "
+       "write. Try again later.");
 }
 
 // One limit for both waits: behind the writers of this process, and for those of others.
