@@ -184,7 +184,7 @@ ClockScope::~ClockScope() { t_now = m_outer; }
 
 String StoreKey(const Field& field, const DateZone* dates) {
   const bool isMoment = field.type == FieldType::Date || field.type == FieldType::TimestampOffset;
-  if (!isMoment || field.isLoose) return sql::ComparedName(field.name, field.hasForeignOrder);
+  if (!isMoment || field.isLoose) return sql::KeyColumn(field);
   return Format("%s('%s%s:CAST(\"0\" AS TIMESTAMP)', %s)", sql::kEvaluateFunction, sql::TypeLetter(field.type),
                 sql::ZoneText(dates), QuoteName(field.name));
 }

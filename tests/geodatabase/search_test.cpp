@@ -406,11 +406,15 @@ TEST(ForeignSearchTest, WhatReadsAsNullIsNullInEveryCondition) {
   for (const auto& [where, ids] : cases) {
     EXPECT_EQ(Found(rooms, Filter([&](auto& f) { f.where = where; }), true, "fid"), ids) << where;
   }
+  for (const char* order : {"n DESC", "m DESC", "seen DESC"}) {
+    EXPECT_THAT(Found(rooms, Filter([&](auto& f) { f.orderBy = order; }), true, "fid"), ElementsAre("3", "1", "2", "4"))
+        << order;
+  }
   const auto measure = [](const char* kind) { return Measure{.kind = kind, .expression = "n", .name = kind}; };
   EXPECT_THAT(Rows(rooms->Analyse({.measures = {measure("max"), measure("avg"), measure("count")}}), "max, avg, count"),
               ElementsAre("5|4|2"));
   const auto groups = [&](const char* field) {
-    return Rows(rooms->Analyse({.groupBy = {field}, .measures = {{.kind = "count", .name = "k"}}}),
+    return Rows(rooms->Analyse({.measures = {{.kind = "count", .name = "k"}}, .groupBy = {field}}),
                 Format("%s,k", field));
   };
   EXPECT_THAT(groups("price"), ElementsAre("null|2", "0.1|2"));

@@ -145,7 +145,7 @@ void AppendKeys(const SearchedClass& searched, const QueryFilter& filter, SqlTex
     if (cell && cell->kind == Cell::Int) list.numbers.push_back(cell->i);
   }
   // One key leaves the rows in the order of the index, so that a page ends the search.
-  *sql << StoreKey(fields[position]);
+  *sql << (isText ? StoreKey(fields[position]) : searched.Column(position));
   if (list.numbers.size() + list.texts.size() != 1) {
     *sql << " IN " << std::move(list);
   } else if (list.texts.empty()) {

@@ -83,6 +83,22 @@ void SelectId(const SearchedClass& searched, RowQuery* query) {
   if (found == selected.end()) query->sql << ", " << searched.IdColumn();
 }
 
+// What orders the rows by a field. An index gives that order at once, unless other programs have put texts behind the
+// values that fit.
+String OrderKey(const SearchedClass& searched, int position, const DateZone* dates) {
+  const Field& field = searched.Info().fields[position];
+  const Cell::Kind kind = CellKindOf(field.type);
+  const bool isDay = field.type == FieldType::DateOnly, isNumber = kind == Cell::Int || kind == Cell::Real;
+  const auto serves = [&](const Index& index) { return index.fields.front() == position; };
+  if ((isDay || isNumber) && std::ranges::any_of(searched.Info().indexes, serves)) {
+    const String column = searched.Column(position);
+    const String misfit = Format("SELECT 1 FROM %s WHERE %s >= '%s' LIMIT 1", QuoteName(searched.entry->tableName),
+                                 column, isDay ? ":" : "");
+    if (!searched.table->GetStore().QueryInteger(misfit)) return column;
+  }
+  return StoreKey(field, dates);
+}
+
 // Rows that the order leaves equal come by their ids, distinct ones by their values, so that pages fit together.
 void AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& filter, int columns, SqlText* sql) {
   const TableInfo& info = searched.Info();
@@ -91,7 +107,7 @@ void AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& filter
   SqlText order;
   bool byId = false;
   for (const OrderItem& item : items) {
-    order.Separate(", ") << StoreKey(info.fields[item.field], filter.dates.get()) << (item.descending ? " DESC" : "");
+    order.Separate(", ") << OrderKey(searched, item.field, filter.dates.get()) << (item.descending ? " DESC" : "");
     byId |= item.field == info.objectId;
   }
   if (filter.distinct) {

@@ -29,12 +29,16 @@ std::string_view EndOf(const Node& column) {
   return IsNumber(column.type) ? "''" : IsText(column.type) ? "x''" : "";
 }
 
-String NameOf(const Node& column) { return ComparedName(column.text, column.hasForeignOrder); }
+// Compared byte by byte where SQLite lacks the order that the column asks for.
+String NameOf(const Node& column) { return QuoteName(column.text) + (column.hasForeignOrder ? " COLLATE BINARY" : ""); }
 
-// What tells the texts of days and times from the others that such a column may hold; else empty.
-std::string_view PatternOf(const Node& column) {
-  if (column.type == Type::DateOnly || column.type == Type::Stamp) return "[0-9]*-[0-9]*-[0-9]*";
-  return column.type == Type::TimeOnly ? "[0-9]*:[0-9]*" : "";
+// The column with null for what does not fit it.
+String GuardedName(const Node& column) {
+  const String name = NameOf(column);
+  if (column.type == Type::TimeOnly) return Format("iif(%1 GLOB '[0-9]*:[0-9]*', %1, NULL)", name);
+  if (IsTemporal(column.type)) return Format("iif(%1 GLOB '[0-9]*-[0-9]*-[0-9]*', %1, NULL)", name);
+  const std::string_view end = EndOf(column);
+  return end.empty() ? name : Format("iif(%1 < %2, %1, NULL)", name, end);
 }
 
 // Whether the predicate takes what stands behind the end of that operand.
@@ -146,9 +150,7 @@ class Translator {
   void Value(const Node& node, bool guards = false) {
     // A date column holds texts of several forms; the evaluator answers in one.
     if (node.op == Op::Field && node.type != Type::Date) {
-      const std::string_view end = guards ? EndOf(node) : "", pattern = guards ? PatternOf(node) : "";
-      if (!pattern.empty()) return Write(Format("iif(%1 GLOB '%2', %1, NULL)", NameOf(node), pattern));
-      return Write(end.empty() ? NameOf(node) : Format("iif(%1 < %2, %1, NULL)", NameOf(node), end));
+      return Write(guards ? GuardedName(node) : NameOf(node));
     }
     if (node.op == Op::Literal && node.value.kind != Cell::Date) return Bind(node.value);
     Evaluated(node);
@@ -321,8 +323,14 @@ class Translator {
 
 }  // namespace
 
-String ComparedName(std::string_view name, bool hasForeignOrder) {
-  return QuoteName(name) + (hasForeignOrder ? " COLLATE BINARY" : "");
+String KeyColumn(const Field& field) {
+  Node column;
+  column.op = Op::Field;
+  column.type = field.isLoose ? Type::Unknown : TypeOf(field.type);
+  column.fieldType = field.type;
+  column.text = field.name;
+  column.hasForeignOrder = field.hasForeignOrder;
+  return IsText(column.type) ? NameOf(column) : GuardedName(column);
 }
 
 // A colon ends the part of the text in which it stands.

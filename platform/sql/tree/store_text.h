@@ -30,8 +30,8 @@ struct StoreText {
   std::forward_list<String> texts;
 };
 
-// The quoted name of a column, compared byte by byte where SQLite lacks the order that the column asks for.
-String ComparedName(std::string_view name, bool hasForeignOrder);
+// The column as something to order or group by: null for what does not fit it. Texts stay bare, for an index to serve.
+String KeyColumn(const Field& field);
 
 // What a program says between its letters and the colon. `dates` may be null.
 String ZoneText(const DateZone* dates);
