@@ -57,7 +57,7 @@ class CsvWriter {
   void Close();
 
  private:
-  void AppendValue(const Cell& cell, FieldType type);
+  void AppendValue(const Cell& cell);
 
   ComPtr<IStream> m_stream;
   const Fields m_fields;

@@ -81,7 +81,7 @@ class Classifier {
     for (const int& position : m_positions) {
       if (&position != m_positions.data()) m_value += m_renderer.delimiter;
       if (row[position].IsNull()) m_value += kNullClassValue;
-      AppendCellText(row[position], m_fields[position].type, &m_value);
+      AppendCellText(row[position], &m_value);
     }
     const auto found = m_byValue.find(m_value);
     return found == m_byValue.end() ? m_renderer.classes.size() : found->second;
@@ -159,7 +159,7 @@ class KmlDocument final : private pugi::xml_writer {
 
   const String& TextOf(const Cell* row, int position) {
     m_text.clear();
-    AppendCellText(row[position], m_fields[position].type, &m_text);
+    AppendCellText(row[position], &m_text);
     return m_text;
   }
 

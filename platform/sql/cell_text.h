@@ -6,7 +6,7 @@
 
 namespace kelvo {
 
-// Numbers with as few digits as their field's type needs, dates as DateText has them. Nothing for null and for blobs.
-void AppendCellText(const Cell& cell, FieldType type, String* text);
+// Numbers with as few digits as tell them apart, dates as DateText has them. Nothing for null and for blobs.
+void AppendCellText(const Cell& cell, String* text);
 
 }  // namespace kelvo

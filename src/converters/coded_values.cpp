@@ -36,7 +36,7 @@ auto CodedValueDomainFieldHelper::NamesOf(const DomainPtr& domain, FieldType typ
     const std::optional<Cell> cell = VariantToCell(coded.code, type, &memory);
     // A code that the field cannot hold is in no row.
     if (!cell || cell->IsNull()) continue;
-    AppendCellText(*cell, type, &code);
+    AppendCellText(*cell, &code);
     names.emplace(std::move(code), coded.name);
   }
   return names;
@@ -53,7 +53,7 @@ Cell CodedValueDomainFieldHelper::TranslateValue(const Cell* row, int position) 
   if (!column.IsCoded()) return row[position];
   if (row[position].IsNull()) return Cell::OfText("");
   column.code.clear();
-  AppendCellText(row[position], column.type, &column.code);
+  AppendCellText(row[position], &column.code);
   const Names& names = NamesFor(column, row);
   const auto found = names.find(column.code);
   return Cell::OfText(found == names.end() ? column.code : found->second);

@@ -8,7 +8,6 @@
 #include "converters/format_converter.h"
 #include "converters/sheet_rows.h"
 #include "layer/graphic_feature_layer.h"
-#include "sql/cell_text.h"
 
 namespace orvane {
 namespace {
@@ -73,11 +72,7 @@ class LayerSheets {
     if (cell.kind == Cell::Int) return m_sheet->SetInteger(m_row, column, cell.i, style);
     if (cell.kind == Cell::Date) return m_sheet->SetDate(m_row, column, ToDate(cell.i), style);
     if (cell.kind != Cell::Real) return m_sheet->SetText(m_row, column, cell.View(), style);
-    if (type != FieldType::Single) return m_sheet->SetNumber(m_row, column, cell.r, style);
-    // By way of its text, 0.1 does not become 0.100000001490116.
-    String text;
-    AppendCellText(cell, type, &text);
-    return m_sheet->SetNumber(m_row, column, ParseNumber(text).value_or(cell.r), style);
+    return m_sheet->SetNumber(m_row, column, cell.r, style);
   }
 
   Workbook& m_book;

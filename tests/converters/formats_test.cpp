@@ -21,10 +21,10 @@ TestGeodatabase AwkwardValues() {
                       "größe_in_metern DOUBLE, größe_in_fuß FLOAT, label TEXT(14), n MEDIUMINT, big INTEGER, "
                       "seen DATETIME, day DATE, photo BLOB") +
       Format(R"(INSERT INTO spots(geom, größe_in_metern, größe_in_fuß, label, n, big, seen, day, photo) VALUES
-                (%s, 1.5e-20, 0.1, 'Öl,"ß" <&>' || char(10) || 'äöü', -7, 9007199254740993,
+                (%s, 1.5e-20, 0.10000000149011612, 'Öl,"ß" <&>' || char(10) || 'äöü', -7, 9007199254740993,
                  '2020-05-01T13:45:10.250Z', '2021-02-03', x'00FF'),
                 (NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL),
-                (%s, 1e30, 2, '<r>=1+1</r>', 0, 5, '1850-01-02T00:00:00.000Z', NULL, NULL))",
+                (%s, 1e30, 1234567.89, '<r>=1+1</r>', 0, 5, '1850-01-02T00:00:00.000Z', NULL, NULL))",
              ShapeLiteral(Point(9.5, 53.25)), ShapeLiteral(Point(-70, -33))));
 }
 
@@ -37,7 +37,7 @@ TEST(ExportedValues, InCSV) {
       ReadBack(service.Export("csv"), "*"),
       ElementsAre("# ___Süd__a_b__c_.csv", "fid|größe_in_metern|größe_in_fuß|label|n|big|seen|day|x|y",
                   R"(1|1.5e-20|0.1|Öl,"ß" <&>\näöü|-7|9007199254740993|2020-05-01 13:45:10.250|2021-02-03|9.5|53.25)",
-                  "2|||||||||", "3|1e+30|2|<r>=1+1</r>|0|5|1850-01-02 00:00:00||-70|-33"));
+                  "2|||||||||", "3|1e+30|1234567.89|<r>=1+1</r>|0|5|1850-01-02 00:00:00||-70|-33"));
   EXPECT_THAT(ReadBack(service.Export("csv", R"("replicaOptions": {"exportDateTimeFormat": "s"})"), "fid,seen"),
               ElementsAre(_, "1|2020-05-01T13:45:10", "2|", "3|1850-01-02T00:00:00"));
 }
@@ -53,7 +53,8 @@ TEST(ExportedValues, InAWorkbook) {
           MatchesRegex(R"(# \.\._Süd_ a\._[0-9]{17}00)"),
           "'fid'|'x'|'y'|'größe_in_metern'|'größe_in_fuß'|'label'|'n'|'big'|'seen'|'day'",
           R"(1|9.5|53.25|1.5e-20|0.1|'Öl,"ß" <&>\näöü'|-7|'9007199254740993'|2020-05-01 13:45:10.250000|'2021-02-03')",
-          "2|None|None|None|None|None|None|None|None|None", "3|-70|-33|1e+30|2|'<r>=1+1</r>'|0|5|'1850-01-02'|None"));
+          "2|None|None|None|None|None|None|None|None|None",
+          "3|-70|-33|1e+30|1234567.89|'<r>=1+1</r>'|0|5|'1850-01-02'|None"));
 }
 
 TEST(ExportedValues, InGeoJSON) {
@@ -66,7 +67,7 @@ TEST(ExportedValues, InGeoJSON) {
       ElementsAre(_,
                   R"(1|1.5e-20|0.1|Öl,"ß" <&>\näöü|9007199254740993|1588340710250|2021/02/03|AP8=|POINT (9.5 53.25))",
                   "2|null|null|null|null|null|null|null|null",
-                  "3|1e+30|2.0|<r>=1+1</r>|5|-3786739200000|null|null|POINT (-70 -33)"));
+                  "3|1e+30|1234567.89|<r>=1+1</r>|5|-3786739200000|null|null|POINT (-70 -33)"));
 }
 
 TEST(ExportedValues, InKML) {
@@ -76,16 +77,18 @@ TEST(ExportedValues, InKML) {
       ReadBack(service.Export("kml"), "fid,größe_in_metern,größe_in_fuß,label,n,big,seen,photo,shape"),
       ElementsAre("# ___Süd__a_b__c_.kmz",
                   R"(1|1.5e-20|0.1|Öl,"ß" <&>\näöü|-7|9007199254740993|2020-05-01 13:45:10.250|POINT (9.5 53.25))",
-                  "2|null|null|null|null|null|null|null", "3|1e+30|2.0|<r>=1+1</r>|0|5|1850-01-02|POINT (-70 -33)"));
+                  "2|null|null|null|null|null|null|null",
+                  "3|1e+30|1234567.89|<r>=1+1</r>|0|5|1850-01-02|POINT (-70 -33)"));
 }
 
 TEST(ExportedValues, InAShapefile) {
   const TestGeodatabase data = AwkwardValues();
   ExportService service(data, kAwkwardMap);
-  EXPECT_THAT(ReadBack(service.Export("shapefile"), "*"),
-              ElementsAre("# ___Süd__a_b__c_.dbf", "fid|größe_in|größe__1|label|n|big|seen|day",
-                          R"(1|1.5e-20|0.1|Öl,"ß" <&>\näöü|-7|9007199254740992.0|2020/05/01|2021-02-03)",
-                          "2|null|null|null|null|null|null|null", "3|1e+30|2.0|<r>=1+1</r>|0|5.0|1850/01/02|null"));
+  EXPECT_THAT(
+      ReadBack(service.Export("shapefile"), "*"),
+      ElementsAre("# ___Süd__a_b__c_.dbf", "fid|größe_in|größe__1|label|n|big|seen|day",
+                  R"(1|1.5e-20|0.1|Öl,"ß" <&>\näöü|-7|9007199254740992.0|2020/05/01|2021-02-03)",
+                  "2|null|null|null|null|null|null|null", "3|1e+30|1234567.89|<r>=1+1</r>|0|5.0|1850/01/02|null"));
 }
 
 TEST(ExportedValues, ThatAFormatCannotSpellLeaveItsFileReadable) {

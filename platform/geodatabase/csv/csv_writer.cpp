@@ -49,7 +49,7 @@ void CsvWriter::Write(const Cell* row) {
   const size_t start = m_lines.size();
   for (int i = 0; i < m_fields.Count(); ++i) {
     if (i > 0) m_lines += ',';
-    AppendValue(row[i], m_fields[i].type);
+    AppendValue(row[i]);
   }
   // An empty line would be no row.
   if (m_lines.size() == start) m_lines += "\"\"";
@@ -59,10 +59,10 @@ void CsvWriter::Write(const Cell* row) {
   m_lines.clear();
 }
 
-void CsvWriter::AppendValue(const Cell& cell, FieldType type) {
+void CsvWriter::AppendValue(const Cell& cell) {
   if (cell.kind == Cell::Text) return AppendText(cell.View(), &m_lines);
   if (cell.kind == Cell::Date) return AppendText(TextOf(ToDate(cell.i), m_dates), &m_lines);
-  AppendCellText(cell, type, &m_lines);
+  AppendCellText(cell, &m_lines);
 }
 
 void CsvWriter::Close() {
