@@ -16,6 +16,8 @@ constexpr char kWithoutTable[] = R"({"spatialReference": 3857, "layers": [{"id":
 constexpr char kWithoutField[] = R"({"spatialReference": 3857,
     "layers": [{"id": 0, "source": "wells", "fields": [{"name": "secret", "visible": false}]}],
     "tables": [{"id": 3, "source": "visits"}]})";
+constexpr char kTighter[] = R"({"spatialReference": 3857,
+    "layers": [{"id": 0, "source": "wells", "definition": "a = 1"}], "tables": [{"id": 3, "source": "visits"}]})";
 
 // The one office, each time with another map.
 class ChangingOffice {
@@ -109,8 +111,6 @@ TEST(ChangingOffice, KeepsBothSidesEditsOfAFieldThatWasHiddenForAWhile) {
 }
 
 TEST(ChangingOffice, BringsWhatHappenedToRowsThatItShowedNobodyForAWhile) {
-  constexpr char kTighter[] = R"({"spatialReference": 3857,
-      "layers": [{"id": 0, "source": "wells", "definition": "a = 1"}], "tables": [{"id": 3, "source": "visits"}]})";
   for (const bool sendsMovedOut : {false, true}) {
     SCOPED_TRACE(sendsMovedOut);
     WellField data;
@@ -143,6 +143,18 @@ TEST(ChangingOffice, BringsWhatHappenedToRowsThatItShowedNobodyForAWhile) {
     EXPECT_EQ(copy.Rows(Format(rows[2], "")), data.Sql(Format(rows[2], " WHERE name <> 'Far.png'")));
     EXPECT_EQ(office->SendUpload(copy).At("responseType"), "kelvoReplicaResponseTypeNoEdits");
   }
+}
+
+TEST(ChangingOffice, GivesBackRowsWhoseDeletionCameToNothingWhileItHidThem) {
+  WellField data;
+  ChangingOffice office(data, {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToDelete", "false"}});
+  FieldCopy copy = office->TakeOffline();
+  copy.Run("DELETE FROM wells WHERE name = 'Other'");
+  office.Open(kTighter);
+  office->Synchronize(copy, R"("syncDirection": "upload")");
+  office.Open(kWhole);
+  office->Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), UnorderedElementsAre("Near", "Other", "Unshown"));
 }
 
 TEST(ChangingOffice, TakesAwayWhatOneMapHadShownAndTheNextHides) {

@@ -264,13 +264,15 @@ class Synchronisation {
     if (stored->answers.size() > kMostAnswers) stored->handedOut = std::max(stored->handedOut, stored->answers.front());
     std::erase_if(stored->answers, [&](Moment answer) { return answer <= stored->handedOut; });
     const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
-    if (downloading == m_participants.end()) return;
+    const bool leavesOut = m_replica.model != SyncModel::PerLayer && downloading != m_participants.end();
     for (const Share& share : m_scope.Shares()) {
       const auto own = std::ranges::find(m_participants, &share, &Participant::share);
       const bool isThere = own != m_participants.end();
       ReplicaDataset& dataset = stored->description.datasets[share.dataset];
       if (isThere && dataset.shown.empty()) dataset.shown = own->layer->shown;
-      if (isThere ? !own->downloads || IsWhole(*own) : m_replica.model == SyncModel::PerLayer) continue;
+      // An upload alone takes rows away too, where their edits came to nothing and the map hides them.
+      const bool isAnswered = isThere && (own->downloads || !own->toCorrect.empty());
+      if (isThere ? !isAnswered || IsWhole(*own) : !leavesOut) continue;
       const Moment generation = (isThere ? own : downloading)->generation;
       const bool lacksSome = generation <= dataset.missedUntil;
       dataset.missedFrom = lacksSome ? std::min(dataset.missedFrom, generation) : generation;
