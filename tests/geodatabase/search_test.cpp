@@ -421,6 +421,15 @@ TEST(ForeignSearchTest, WhatReadsAsNullIsNullInEveryCondition) {
   EXPECT_THAT(groups("seen"), ElementsAre("null|2", "2024-05-01|1", "2024-06-01|1"));
 }
 
+TEST(ForeignSearchTest, AColumnThatIgnoresCaseDoesSoInEveryCondition) {
+  const auto file = TestGeodatabase::Foreign(ForeignTable("streets", "name TEXT COLLATE NOCASE, former TEXT") +
+                                             "INSERT INTO streets VALUES(1, 'Elm', 'elm'), (2, 'Oak', 'Ash')");
+  const auto streets = file.Open("streets");
+  for (const char* where : {"name <> 'elm'", "NOT name = 'elm'", "name NOT IN ('elm', 'ash')", "name <> former"}) {
+    EXPECT_THAT(Found(streets, Filter([&](auto& f) { f.where = where; }), true, "fid"), ElementsAre("2")) << where;
+  }
+}
+
 TEST(ForeignSearchTest, AColumnWithoutATypeHoldsWhatItHolds) {
   const auto file = TestGeodatabase::Foreign(
       ForeignTable("odd", "n, day") +

@@ -237,6 +237,19 @@ class Translator {
     return true;
   }
 
+  // Makes a predicate null where one of its columns holds what does not fit, and gives what ends that. Round the whole:
+  // within an expression a text would lose the way in which its column compares.
+  String OpenGuard(const Node& predicate) {
+    String fits;
+    for (const NodePtr& operand : predicate.operands) {
+      const std::string_view end = operand->readsRow ? EndOf(*operand) : "";
+      if (!end.empty()) fits += Format("%s%s < %s", fits.empty() ? "" : " AND ", NameOf(*operand), end);
+    }
+    if (fits.empty()) return "";
+    Write("iif(" + fits + ", ");
+    return ", NULL)";
+  }
+
   // False, with nothing written, when it is not one of columns and values alone.
   bool PlainPredicate(const Node& node, bool filters) {
     if (!IsComparison(node.op) && node.op != Op::Between && node.op != Op::In) return false;
@@ -249,9 +262,10 @@ class Translator {
 
     const auto columns = std::ranges::count_if(node.operands, [](const NodePtr& operand) { return operand->readsRow; });
     const bool mayUseIndex = filters && columns == 1 && !node.negated && node.op != Op::NotEqual;
-    String bounds;
+    const bool isGuarded = !mayUseIndex && (columns == 1 || node.op != Op::In);
+    String bounds = isGuarded ? OpenGuard(node) : String();
     const auto writeOperand = [&](size_t i) {
-      IsBoundOfSingle(node, i) ? Bind(BoundOfSingle(node, i)) : Value(node[i], !mayUseIndex);
+      IsBoundOfSingle(node, i) ? Bind(BoundOfSingle(node, i)) : Value(node[i], !mayUseIndex && !isGuarded);
       const std::string_view end = EndOf(node[i]);
       if (mayUseIndex && !end.empty() && ReachesEnd(node.op, i)) {
         bounds += Format(" AND %s < %s", NameOf(node[i]), end);
