@@ -114,9 +114,10 @@ struct DatasetKind {
   ComPtr<IDataset> (*open)(IWorkspace& workspace, const DatasetEntryPtr& entry) = nullptr;
   // For each changed row of the classes it controls, inside the operation; a failure refuses the row.
   void (*observe)(IWorkspace* workspace, int32_t id, const RowChange& change) = nullptr;
-  // For rows of such a class that a version or a copy has brought among others, which it did not know. Gives the global
-  // ids of those that it takes away.
-  std::vector<Guid> (*receive)(IWorkspace* workspace, int32_t id, ITable* table, const IdSet& rows) = nullptr;
+  // For rows of such a class that a version or a copy has brought among others, which it did not know; some of them are
+  // new there. Gives the global ids of those that it takes away.
+  std::vector<Guid> (*receive)(IWorkspace* workspace, int32_t id, ITable* table, const IdSet& rows,
+                               const IdSet& added) = nullptr;
   // Writes its catalogue rows into a replica whose classes exist.
   void (*copy)(IDataset* from, IWorkspace* to, const std::map<String, String>& classNames) = nullptr;
 };

@@ -4,6 +4,7 @@
 
 #include "../geodatabase/version_helpers.h"
 #include "base/text.h"
+#include "geometry/areas.h"
 #include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
@@ -280,7 +281,8 @@ void ExpectEachOnce(const CadastreView& land) {
   for (const char* type : {"tax_lines", "lots_lines"}) {
     Linework drawn(tolerance);
     for (const Shape& line : ShapesIn(land.Open(type), "RetiredByRecord IS NULL")) {
-      EXPECT_TRUE(drawn.Covered(line).empty()) << type;
+      // The sides of a needle run within the tolerance of each other near its tip.
+      EXPECT_LE(Length(Gather(drawn.Covered(line))), std::max(Length(line) / 3, 3 * tolerance)) << type;
       drawn.Add(line);
     }
   }

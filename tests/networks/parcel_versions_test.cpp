@@ -62,6 +62,26 @@ TEST_F(Clerks, LeaveEachSideAndEachCornerOnce) {
   }
 }
 
+TEST_F(Clerks, KeepALineThatOneRetiresAndTheOtherBuildsOn) {
+  const auto meet = [&](const ParcelReference& retired, double side, double beyond, const Clerk& first,
+                        const Clerk& second) {
+    SCOPED_TRACE(side);
+    land.Set(land.At("tax_lines", side, 5), {{"Distance", 10.01}});
+    for (const Clerk* clerk : {&ann, &bob}) clerk->Reconcile();
+    ann.Edit(UpdateParcelHistory, {retired}, true, ann.record);
+    bob.Survey("tax", Corners(std::min(side, beyond), 0, std::max(side, beyond), 10));
+    first.Post();
+    EXPECT_FALSE(second.Reconcile());
+    EXPECT_THAT(second.Errors(), IsEmpty());
+    EXPECT_THAT(Rows(second.Open("tax_lines"), "Distance", "Distance > 0 AND RetiredByRecord IS NULL"),
+                ElementsAre("10.01"));
+    second.Post();
+    land.Set(land.At("tax_lines", side, 5), {{"Distance", Variant::Null()}});
+  };
+  meet(east, 30, 40, ann, bob);
+  meet(west, 0, -10, bob, ann);
+}
+
 TEST_F(Clerks, KeepALineThatOneOfThemHasMeasuredAnew) {
   const auto draw = [](const Clerk& clerk, double distance, double to) {
     clerk.Add("tax_lines", Line({{30, 0}, {to, 0}}), {{"Direction", 90}, {"Distance", distance}});

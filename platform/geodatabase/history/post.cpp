@@ -274,7 +274,7 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
   const RowsByDataset shown =
       rows ? chosen : RowsToShowAgain(state, version, AncestorOf(state.store.Connection(), version));
   ShowInDefault(state, shown);
-  const RowsByDataset added = NewAmong(state, version, shown);
+  RowsByDataset added = NewAmong(state, version, shown);
   const Moment moment = state.TakeMoment();
   const CataloguePtr catalogue = state.store.GetCatalogue();
   RowsByDataset posted;
@@ -301,7 +301,7 @@ void Post(HistoryState& state, int64_t version, const std::vector<RowSet>* rows)
                                    version, kWriteLock);
   // The version has not seen what this writes to DEFAULT.
   state.TakeMoment();
-  for (const auto& [dataset, ids] : added) Receive(*state.store.At({})->OpenTable(dataset), ids);
+  for (const auto& [dataset, ids] : shown) Receive(*state.store.At({})->OpenTable(dataset), ids, added[dataset]);
   ShowInDefault(state, shown);
 }
 

@@ -265,7 +265,7 @@ bool Reconcile(HistoryState& state, int64_t version, bool byColumn) {
   const ComPtr<IWorkspace> own = state.store.At({.branch = version});
   for (const auto& [dataset, ids] : RowsToShowAgain(state, version, formerAncestor)) {
     const ComPtr<ITable> table = own->OpenTable(dataset);
-    Receive(*table, RowsNewToDefault(state, dataset, version));
+    Receive(*table, ids, RowsNewToDefault(state, dataset, version));
     ShowAgain(*table, ids);
   }
   // An edit of DEFAULT later in this unit of work must not count as seen.

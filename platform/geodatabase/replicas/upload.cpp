@@ -102,7 +102,7 @@ class TableUpload {
   }
 
   void MeetOtherRows() {
-    for (const Guid& gone : Receive(*m_table, m_own.added)) {
+    for (const Guid& gone : Receive(*m_table, m_own.uploaded, m_own.added)) {
       m_own.toCorrect.insert(GuidText(gone));
       ++m_outcome.summary.dropped;
     }

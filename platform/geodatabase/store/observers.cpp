@@ -32,11 +32,11 @@ void Observe(ITable& table, const RowChange& change) {
   });
 }
 
-std::vector<Guid> Receive(ITable& table, const IdSet& ids) {
+std::vector<Guid> Receive(ITable& table, const IdSet& ids, const IdSet& added) {
   std::vector<Guid> gone;
   if (ids.IsEmpty()) return gone;
   ForEachController(table, [&](const DatasetKind& kind, int32_t id) {
-    if (kind.receive) std::ranges::copy(kind.receive(&table.Owner(), id, &table, ids), std::back_inserter(gone));
+    if (kind.receive) std::ranges::copy(kind.receive(&table.Owner(), id, &table, ids, added), std::back_inserter(gone));
   });
   return gone;
 }

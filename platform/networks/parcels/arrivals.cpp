@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <ranges>
 #include <set>
 
 #include "base/deadline.h"
@@ -115,6 +116,32 @@ std::vector<Guid> ReceiveRows(const Ledger& ledger, const FabricClass& of, const
     needless.row->Delete();
   }
   return gone;
+}
+
+void KeepSides(const Ledger& ledger, const FabricClass& polygons, const IdSet& changed) {
+  const FabricClass* of = ledger.Partner(polygons);
+  if (!of) return;
+  Boxes boxes;
+  for (const PastState& state : ReadRowHistories(polygons.table, changed)) {
+    if (const Shape shape = ShapeIn(state.row); !shape.IsEmpty()) boxes.push_back(shape.Bounds());
+  }
+  const Features parcels = ledger.Around(&polygons, boxes, IsParcel);
+  const LineSet present = LinesAround(ledger, polygons, parcels);
+  Features bare, models;
+  for (const Feature& parcel : parcels) {
+    CheckDeadline();
+    Linework drawn(ledger.Tolerance()), former(ledger.Tolerance());
+    for (const Feature* line : present.Along(parcel.shape)) drawn.Add(line->shape);
+    for (const Shape& gap : drawn.Uncovered(parcel.shape)) {
+      const std::vector<PastState> states = ReadRowHistories(of->table, GetRowsThatMet(of->table, InBox(gap.Bounds())));
+      // The last one knows the measurements.
+      for (const PastState& state : states | std::views::reverse) {
+        former.Add(models.emplace_back(Feature{of, state.row, ShapeIn(state.row)}).shape);
+      }
+      for (Shape& side : former.Covered(gap)) bare.push_back({&polygons, parcel.row, std::move(side)});
+    }
+  }
+  if (!bare.empty()) EnsureLines(ledger, polygons, bare, models, kNullGuid);
 }
 
 void KeepCorner(const Ledger& ledger, const Vertex& place) {

@@ -9,6 +9,10 @@ namespace kelvo::parcels {
 // which there is another. A line that was measured otherwise stays. Gives the global ids of those that went.
 std::vector<Guid> ReceiveRows(const Ledger& ledger, const FabricClass& of, const IdSet& rows);
 
+// One side may have taken away a line on which a parcel of the other leans. One of them has changed these parcels, or
+// taken them away too.
+void KeepSides(const Ledger& ledger, const FabricClass& polygons, const IdSet& changed);
+
 // One side may have taken away the point of a place to which the other has drawn a line since.
 void KeepCorner(const Ledger& ledger, const Vertex& place);
 

@@ -23,10 +23,12 @@ void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   KeepCorner(Ledger(fabric), {box->xMin, box->yMin});
 }
 
-std::vector<Guid> Receive(IWorkspace* workspace, int32_t id, ITable* table, const IdSet& rows) {
+std::vector<Guid> Receive(IWorkspace* workspace, int32_t id, ITable* table, const IdSet& rows, const IdSet& added) {
   const auto fabric = OpenById<IParcelFabric>(workspace, id);
   const Ledger ledger(fabric);
-  return ReceiveRows(ledger, *ledger.ClassOf(table), rows);
+  const FabricClass& of = *ledger.ClassOf(table);
+  if (of.role == ClassRole::ParcelPolygons) KeepSides(ledger, of, rows);
+  return ReceiveRows(ledger, of, added);
 }
 
 const KindRegistration kRegistration({.type = DatasetType::ParcelFabric,
