@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/write_access.h"
 #include "com/error_info.h"
+#include "geodatabase/history.h"
 #include "host/environment.h"
 #include "host/host_log.h"
 #include "host/hosted_map_server.h"
@@ -177,14 +178,19 @@ std::vector<String> ServiceInstance::Doubts() const {
   const auto server = query<IMapServer>(m_map);
   if (!server) return doubts;
   const ComPtr<IMap> map = server->GetMap();
+  bool tellsOfEdits = m_definition.webhooks.empty();
   for (const auto layers : {map->Layers(), map->Tables()}) {
     for (IMapLayer* layer : layers) {
       const HRESULT opened = Guarded([&] {
-        if (layer->GetFields()) files.insert(layer->GetTable()->GetWorkspace()->GetPath());
+        if (!layer->GetFields()) return;
+        files.insert(layer->GetTable()->GetWorkspace()->GetPath());
+        tellsOfEdits |= IsChangeTracked(*layer->GetTable()->Info());
       });
       if (Failed(opened)) doubts.push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
     }
   }
+  if (!tellsOfEdits)
+    doubts.emplace_back("Its webhooks hear of no edit, since no table has a history: 'orvane prepare' gives it one.");
   for (const String& file : files) {
     if (LiesOnNetwork(file))
       doubts.push_back(Format("%s lies on a network drive. No other machine may open it: edits would be lost.", file));

@@ -105,6 +105,15 @@ TEST(Export, TellsOfTheTextsThatItHadToCut) {
   }
 }
 
+TEST(Export, TellsOfATableWithoutRowsWhereNoneCanBeRelated) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("notes", "") + "; INSERT INTO notes DEFAULT VALUES;");
+  ExportService service(data);
+  for (const char* format : {"csv", "sqlite"}) {
+    EXPECT_THAT(service.AskExport(format, R"("layers": "0")").At("warnings/0"), HasSubstr("notes: no rows")) << format;
+    EXPECT_EQ(service.AskExport(format, AllOf({0})).At("warnings"), "absent") << format;
+  }
+}
+
 TEST(Export, GoesOnInAFurtherSheetWhenOneIsFull) {
   const auto data = TestGeodatabase::Foreign(ForeignTable("many", "") + R"(
       WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 1048577) INSERT INTO many SELECT i FROM n)");

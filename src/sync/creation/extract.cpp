@@ -1,5 +1,7 @@
 #include "sync/creation/extract.h"
 
+#include <algorithm>
+
 #include "converters/conversion.h"
 #include "geodatabase/snapshot.h"
 #include "host/host_log.h"
@@ -12,6 +14,7 @@
 #include "sync/creation/layer_checks.h"
 #include "sync/creation/replica_output.h"
 #include "sync/replica_answers.h"
+#include "sync/replica_layers.h"
 
 namespace orvane {
 namespace {
@@ -22,6 +25,27 @@ ReplicaPlan PlanExtract(const ReplicaRequest& request) {
   ReplicaPlan plan = PlanReplica(request);
   if (HasLayersSharingDataset(request.call.server, plan.layerIds)) Fail(E_INVALIDARG, kLayersShareDataset);
   return plan;
+}
+
+// A table gives the rows that belong to exported features, and so none where no relationship leads to it.
+std::vector<String> TellEmptyTables(const ReplicaRequest& request, std::span<const ReplicaDataset> datasets) {
+  const auto isTaken = [&](const RelateInfo& relation) {
+    return std::ranges::count(datasets, relation.className, &ReplicaDataset::datasetName) > 0;
+  };
+  std::vector<String> warnings;
+  // It has no tables, and says so itself.
+  if (request.parameters.dataFormat == SyncDataFormat::KML) return warnings;
+  for (const ReplicaDataset& dataset : datasets) {
+    const GraphicFeatureLayer* layer = LayerShowing(request.call.server, dataset);
+    if (!layer || dataset.rows != RowChoice::None || std::ranges::any_of(layer->relations, isTaken)) continue;
+    const auto query = request.parameters.layerQueries.find(std::to_string(layer->id));
+    if (query != request.parameters.layerQueries.end() && IsGiven(query->second, "queryOption")) continue;
+    warnings.push_back(
+        Format("%s: no rows, since none is related to exported features. With \"queryOption\": \"all\" "
+               "in its layerQueries it gives all.",
+               layer->DataSourceTypeAndName()));
+  }
+  return warnings;
 }
 
 // For a file that holds no replica, or of which nothing more is known than its address.
@@ -49,7 +73,8 @@ void ConvertAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, R
   }
 
   LogTrace(kExtract, "Generating JSON response for extracted data.");
-  const auto& [file, warnings] = result;
+  auto& [file, warnings] = result;
+  std::ranges::move(TellEmptyTables(request, plan.description.datasets), std::back_inserter(warnings));
   // A converter names its file after a layer, so a folder gives it an address that nobody can guess.
   const path key = path(CreateUniqueFilePath({}, "_opx_", {})) / file.filename();
   AnswerAddress(request, durable ? durable->Replace(file, warnings, files) : files.Deliver(file, key.native()),
@@ -71,7 +96,8 @@ void CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, Resu
 
   LogTrace(kExtract, "Generating JSON response for extracted data.");
   const path file = output.FindFile(copy);
-  output.Answer(file.empty() ? "" : durable ? durable->Replace(file, {}, files) : files.Deliver(file));
+  const std::vector<String> warnings = TellEmptyTables(request, plan.description.datasets);
+  output.Answer(file.empty() ? "" : durable ? durable->Replace(file, warnings, files) : files.Deliver(file), warnings);
 }
 
 void MakeAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, ResultFiles& files,

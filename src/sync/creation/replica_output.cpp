@@ -43,14 +43,15 @@ path ReplicaOutput::FindFile(const GeoData& copy) const {
   return archive;
 }
 
-void ReplicaOutput::Answer(std::string_view url) {
+void ReplicaOutput::Answer(std::string_view url, std::span<const String> warnings) {
   const GraphicOrvane& service = m_request.call.server;
   if (url.empty()) {
     m_files.DeliverCompanions();
     return AnswerDocument(m_request.call.response, m_document.Writer().TakeText());
   }
   const bool withTargetType = service.inProcess && IsGeodatabase(m_request.parameters.dataFormat);
-  WriteReplicaResponse(service, m_replica, ReplicaResponseType::Data, withTargetType, url, m_request.call.response);
+  WriteReplicaResponse(service, m_replica, ReplicaResponseType::Data, withTargetType, url, m_request.call.response,
+                       warnings);
 }
 
 }  // namespace orvane

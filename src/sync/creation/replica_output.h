@@ -21,7 +21,7 @@ class ReplicaOutput {
   // that goes into the answer.
   path FindFile(const GeoData& copy) const;
   // With the address of that file, or with the document where `url` is empty.
-  void Answer(std::string_view url);
+  void Answer(std::string_view url, std::span<const String> warnings = {});
 
  private:
   const ReplicaRequest& m_request;
