@@ -10,8 +10,10 @@ HRESULT RefuseRequest(HRESULT code, std::string_view text) {
   return code;
 }
 
-HRESULT RefuseParameter(HRESULT code, std::string_view key) {
-  return RefuseRequest(code, Format("Invalid value for parameter: %s.", key));
+HRESULT RefuseParameter(HRESULT code, std::string_view key, std::string_view detail) {
+  const HRESULT refused = RefuseRequest(code, Format("Invalid value for parameter: %s.", key));
+  if (!detail.empty()) AddErrorRecord(E_DETAIL, detail);
+  return refused;
 }
 
 }  // namespace kelvo

@@ -13,7 +13,7 @@ inline constexpr Guid kRequestErrorId = "5D0F3C52-7A1E-4B69-9C34-E2B81F6A47D0"_g
 
 // As Refuse.
 HRESULT RefuseRequest(HRESULT code, std::string_view text);
-// With the text "Invalid value for parameter: <key>."
-HRESULT RefuseParameter(HRESULT code, std::string_view key);
+// With the text "Invalid value for parameter: <key>." `detail` says what would be valid, if anybody can.
+HRESULT RefuseParameter(HRESULT code, std::string_view key, std::string_view detail = {});
 
 }  // namespace kelvo

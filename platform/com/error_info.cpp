@@ -35,9 +35,12 @@ void AddErrorRecord(HRESULT code, std::string_view text) noexcept {
 }
 
 String ErrorInfoText(const ErrorInfo& info) {
-  String text;
-  for (const ErrorRecord& record : info.records) text += record.text;
-  return text.empty() ? info.description : text;
+  String text = info.description;
+  for (const ErrorRecord& record : info.records) {
+    if (!text.empty()) text += text.ends_with('.') ? " " : ": ";
+    text += record.text;
+  }
+  return text;
 }
 
 void Fail(HRESULT failure) {

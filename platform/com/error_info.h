@@ -35,7 +35,7 @@ void ClearErrorInfo() noexcept;
 std::optional<ErrorInfo> TakeErrorInfo() noexcept;
 // Makes the information when there is none. An explanation meant for the client carries E_DETAIL.
 void AddErrorRecord(HRESULT code, std::string_view text) noexcept;
-// All record texts in order, else the description.
+// The description and the texts of all records, in order.
 String ErrorInfoText(const ErrorInfo& info);
 
 struct ISupportErrorInfo : IUnknown {

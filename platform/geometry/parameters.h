@@ -20,6 +20,13 @@ bool Take(IJSONObject* input, std::string_view key, std::vector<ComPtr<IGeoTrans
 bool Take(IJSONObject* input, std::string_view key, GeometryType* value);
 bool Take(IJSONObject* input, std::string_view key, SpatialRelation* value);
 
+constexpr std::string_view MustBe(const ComPtr<ISpatialReference>*) {
+  return "It must be an EPSG code, like 4326, or an object with 'code' or 'definition'.";
+}
+constexpr std::string_view MustBe(const SpatialRelation*) {
+  return "It must be one of: intersects, envelopeIntersects, contains, within, touches, overlaps, crosses.";
+}
+
 // As Take, but of the expected type, and a failure says what is wrong with the shape.
 Shape ReadShapeParameter(IJSONObject* input, std::string_view key, GeometryType expected);
 

@@ -50,6 +50,17 @@ void RefuseMisspeltIn(JSONNode& node, std::span<const ParameterName> names, std:
 
 }  // namespace
 
+String OneOf(std::vector<String> words) {
+  std::erase(words, "");
+  return Format("It must be one of: %s.", Join(words, ", "));
+}
+
+String OneOf(CodeTable table) {
+  std::vector<String> words;
+  for (const CodeText& row : table) words.emplace_back(row.text);
+  return OneOf(std::move(words));
+}
+
 bool IsGiven(IJSONObject* input, std::string_view key) {
   const JSONKind kind = input->Kind(key);
   if (kind != JSONKind::text) return kind > JSONKind::null;
@@ -202,9 +213,9 @@ void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, st
   }
 }
 
-void SettleUnread(IJSONObject* input, std::string_view key, Need need) {
+void SettleUnread(IJSONObject* input, std::string_view key, Need need, std::string_view flaw) {
   if (need == Need::Lenient) return;
-  if (IsGiven(input, key)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+  if (IsGiven(input, key)) Fail(RefuseParameter(E_PARAMETER_VALUE, key, flaw));
   if (need == Need::Required) Fail(E_PARAMETER_MISSING);
 }
 

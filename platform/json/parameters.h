@@ -41,6 +41,8 @@ struct RequestParameters {
   ComPtr<IJSONObject> input;
   // The key at which the reading failed; of a list's element, if its reader names that.
   std::string_view badKey;
+  // Of a value that could not be read: what it must be, if its reader says so.
+  String flaw;
 };
 
 // Of an operation that changes something. It also refuses a name that is a slip of one that it knows: with `gdbversion`
@@ -75,7 +77,28 @@ bool Take(IJSONObject* input, std::string_view key, std::vector<String>* value);
 bool Take(IJSONObject* input, std::string_view key, ComPtr<IJSONObject>* value);
 bool Take(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* value);
 
+// For a refusal, what a value of that type must be; nothing where no words are short enough.
+template <class T>
+constexpr std::string_view MustBe(const T*) {
+  return {};
+}
+constexpr std::string_view MustBe(const bool*) { return "It must be true or false."; }
+constexpr std::string_view MustBe(const int32_t*) { return "It must be a whole number."; }
+constexpr std::string_view MustBe(const int64_t*) { return "It must be a whole number."; }
+constexpr std::string_view MustBe(const double*) { return "It must be a number."; }
+constexpr std::string_view MustBe(const std::vector<int64_t>*) { return "It must be whole numbers, like 1,2,3."; }
+constexpr std::string_view MustBe(const std::vector<int32_t>*) { return "It must be whole numbers, like 1,2,3."; }
+constexpr std::string_view MustBe(const ComPtr<IJSONObject>*) { return "It must be a JSON object: {...}"; }
+constexpr std::string_view MustBe(const ComPtr<IJSONArray>*) { return "It must be a JSON array: [...]"; }
+// "It must be one of: a, b."
+String OneOf(std::vector<String> words);
+String OneOf(CodeTable table);
+
 // For a member that must tell whether it was sent.
+template <class T>
+constexpr std::string_view MustBe(const std::optional<T>*) {
+  return MustBe(static_cast<const T*>(nullptr));
+}
 template <class T>
 bool Take(IJSONObject* input, std::string_view key, std::optional<T>* value) {
   T taken{};
@@ -93,7 +116,7 @@ bool TakeIfGiven(IJSONObject* input, std::string_view key, T* value) {
 bool TakeSqlIfGiven(IJSONObject* input, std::string_view key, String* sql);
 template <class T>
 void TakeOrRefuse(IJSONObject* input, std::string_view key, T* value) {
-  if (!TakeIfGiven(input, key, value)) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+  if (!TakeIfGiven(input, key, value)) Fail(RefuseParameter(E_PARAMETER_VALUE, key, MustBe(value)));
 }
 
 // Whether an optional value could be read; if not, its words must not turn up in a later error answer.
@@ -104,7 +127,9 @@ bool Readable(HRESULT result);
 // By the type of its member.
 template <auto member, class Parameters>
 bool Plain(Parameters& parameters, std::string_view key) {
-  return Take(parameters.input, key, &(parameters.*member));
+  const bool isTaken = Take(parameters.input, key, &(parameters.*member));
+  if (!isTaken) parameters.flaw = MustBe(&(parameters.*member));
+  return isTaken;
 }
 
 // By a reader of the struct that it is built on.
@@ -155,7 +180,8 @@ bool Code(Parameters& parameters, std::string_view key) {
   if (!IsGiven(parameters.input, key)) return false;
   const String text = Member<String>(parameters.input, key).value_or("");
   const auto code = letters == Case::Exact ? CodeOf(table, text) : CodeOfNoCase(table, text);
-  if (!code && Failed(refusal)) Fail(RefuseParameter(refusal, key));
+  if (!code && Failed(refusal)) Fail(RefuseParameter(refusal, key, OneOf(table)));
+  if (!code) parameters.flaw = OneOf(table);
   if (!code) return false;
   using Kept = std::remove_reference_t<decltype(parameters.*member)>;
   if constexpr (requires { typename Kept::value_type; }) {
@@ -229,7 +255,7 @@ inline constexpr auto kNamesOf = [] {
 }();
 
 // For ReadKeys: refuses a key that its reader has not read, where the need asks for it.
-void SettleUnread(IJSONObject* input, std::string_view key, Need need);
+void SettleUnread(IJSONObject* input, std::string_view key, Need need, std::string_view flaw);
 
 // Reads in the order of the table, so that a reader may rely on the keys above it, and stops at the first refusal.
 template <const auto& keys, class Parameters>
@@ -254,7 +280,8 @@ void ReadKeys(IJSONObject* input, Parameters* parameters) {
     const ParameterKey<Parameters>& key = keys[row];
     if (!present[row] && key.need != Need::Required) continue;
     parameters->badKey = key.name;
-    if (!present[row] || !key.read(*parameters, key.name)) SettleUnread(input, key.name, key.need);
+    parameters->flaw.clear();
+    if (!present[row] || !key.read(*parameters, key.name)) SettleUnread(input, key.name, key.need, parameters->flaw);
   }
   parameters->badKey = {};
 }

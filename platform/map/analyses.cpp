@@ -44,7 +44,7 @@ String MemberText(IJSONObject* object, std::string_view key) {
 String ReadKind(IJSONObject* element, std::string_view key, std::span<const std::string_view> kinds) {
   const String text = MemberText(element, key);
   const auto found = std::ranges::find_if(kinds, [&](std::string_view known) { return EqualNoCase(known, text); });
-  if (found == kinds.end()) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+  if (found == kinds.end()) Fail(RefuseParameter(E_PARAMETER_VALUE, key, OneOf({kinds.begin(), kinds.end()})));
   return String(*found);
 }
 

@@ -42,7 +42,8 @@ void AddValueClass(const TableInfo& table, std::span<const Field> fields, const 
 
 Renderer ClassifyByValue(const ChosenRows& rows, IJSONObject* definition) {
   const auto names = Member<ComPtr<IJSONArray>>(definition, "fields");
-  if (!names || (*names)->Count() == 0) Fail(RefuseParameter(E_PARAMETER_VALUE, "fields"));
+  if (!names || (*names)->Count() == 0)
+    Fail(RefuseParameter(E_PARAMETER_VALUE, "fields", "It must be a JSON array of names."));
   Renderer renderer{.kind = Renderer::Kind::UniqueValues};
   definition->Get("delimiter", &renderer.delimiter);
   std::vector<Field> fields;
@@ -80,7 +81,8 @@ std::vector<double> FindBreaks(const ChosenRows& rows, const Field& field, int32
   const Cell* row = cursor->Next();
   if (!row || row->IsNull()) return breaks;
   for (const Cell& cell : std::span(row, analysis.measures.size())) {
-    if (cell.kind != Cell::Int && cell.kind != Cell::Real) Fail(RefuseParameter(E_PARAMETER_VALUE, "field"));
+    if (cell.kind != Cell::Int && cell.kind != Cell::Real)
+      Fail(RefuseParameter(E_PARAMETER_VALUE, "field", "Its values must be numbers."));
     breaks.push_back(cell.kind == Cell::Int ? static_cast<double>(cell.i) : cell.r);
   }
   const double least = breaks.front(), width = (breaks.back() - least) / classCount;
@@ -93,7 +95,8 @@ Renderer ClassifyByBreaks(const ChosenRows& rows, IJSONObject* definition) {
   const String method =
       IsGiven(definition, "method") ? Member<String>(definition, "method").value_or("") : "equalInterval";
   const bool byQuantile = EqualNoCase(method, "quantile");
-  if (!byQuantile && !EqualNoCase(method, "equalInterval")) Fail(RefuseParameter(E_PARAMETER_VALUE, "method"));
+  if (!byQuantile && !EqualNoCase(method, "equalInterval"))
+    Fail(RefuseParameter(E_PARAMETER_VALUE, "method", OneOf({"equalInterval", "quantile"})));
   int32_t classCount = 5;
   const bool isRead = TakeIfGiven(definition, "classCount", &classCount);
   if (!isRead || classCount < 1 || classCount > kMostBreaks) Fail(RefuseParameter(E_PARAMETER_VALUE, "classCount"));
@@ -116,7 +119,7 @@ Renderer GenerateRenderer(const ChosenRows& rows, IJSONObject* definition) {
   const String type = Member<String>(definition, c_type).value_or("");
   if (EqualNoCase(type, "uniqueValues")) return ClassifyByValue(rows, definition);
   if (EqualNoCase(type, "classBreaks")) return ClassifyByBreaks(rows, definition);
-  Fail(RefuseParameter(E_PARAMETER_VALUE, "classificationDef"));
+  Fail(RefuseParameter(E_PARAMETER_VALUE, "classificationDef", "Its type must be uniqueValues or classBreaks."));
 }
 
 }  // namespace kelvo

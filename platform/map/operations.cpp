@@ -83,9 +83,10 @@ bool AsksForComputedRows(const QueryParameters& parameters) {
 
 void RefuseGroupsWithoutStatistics(const QueryParameters& parameters) {
   if (parameters.outStatistics) return;
-  if (!parameters.groupByFieldsForStatistics.empty())
-    Fail(RefuseParameter(E_PARAMETER_VALUE, "groupByFieldsForStatistics"));
-  if (!parameters.having.empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, "having"));
+  for (const auto& [key, value] : {std::pair{"groupByFieldsForStatistics", &parameters.groupByFieldsForStatistics},
+                                   std::pair{"having", &parameters.having}}) {
+    if (!value->empty()) Fail(RefuseParameter(E_PARAMETER_VALUE, key, "It goes with outStatistics."));
+  }
 }
 
 String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format) {

@@ -120,6 +120,13 @@ bool Take(IJSONObject* input, std::string_view key, IdSet* value);
 // One moment or two, between commas or in an array; null or nothing is an open end.
 bool Take(IJSONObject* input, std::string_view key, ComPtr<ITimeValue>* value);
 bool Take(IJSONObject* input, std::string_view key, std::vector<TextSearch>* value);
+constexpr std::string_view MustBe(const IdSet*) { return MustBe(static_cast<const std::vector<int64_t>*>(nullptr)); }
+constexpr std::string_view MustBe(const ComPtr<ITimeValue>*) {
+  return "It must be one or two moments in milliseconds since 1970, like 1714521600000,null.";
+}
+constexpr std::string_view MustBe(const std::vector<TextSearch>*) {
+  return R"(It must be like [{"searchTerms": "old mill", "searchKind": "prefix"}].)";
+}
 
 // The rows of these pieces, for the tables of operations that have them too.
 
@@ -129,7 +136,8 @@ bool ReadGeometryOfType(Parameters& parameters, std::string_view key) {
   try {
     parameters.geometry = ReadShapeParameter(parameters.input, key, parameters.geometryType);
     return true;
-  } catch (const HResultError&) {
+  } catch (const HResultError& error) {
+    parameters.flaw = error.text;
     return false;
   }
 }

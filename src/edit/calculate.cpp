@@ -5,6 +5,7 @@
 #include "base/caller.h"
 #include "base/markup.h"
 #include "base/time.h"
+#include "com/error_info.h"
 #include "edit/edit_answers.h"
 #include "edit/edit_parameters.h"
 #include "edit/engine.h"
@@ -85,6 +86,7 @@ String ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field,
   const auto form = std::find_if(std::begin(kDateForms), std::end(kDateForms),
                                  [&](const DateForm& candidate) { return candidate.type == field.type; });
   Variant value;
+  std::string_view hint;
   if (form != std::end(kDateForms)) {
     Date date = 0;
     int16_t offset = 0;
@@ -100,9 +102,12 @@ String ValueLiteral(const GraphicFeatureLayer& layer, const PropertyInfo& field,
     const bool refusesMarkup =
         layer.protection.xssRejectInvalidInput && !layer.protection.allFieldsTrusted && !field.trusted;
     if (!refusesMarkup || IsSafeText(*content)) value = *content;
+  } else {
+    hint = "A text stands in single quotes, like 'gravel'.";
   }
   const std::optional<String> literal = value.IsNothing() ? std::nullopt : Literal(value, field.type);
-  if (!literal) Fail(E_INVALIDARG, Format("A value passed for the field %s is invalid.", field.name));
+  if (!literal)
+    FailWithDetail(Refuse(E_INVALIDARG, Format("A value passed for the field %s is invalid.", field.name)), hint);
   return *literal;
 }
 
@@ -112,7 +117,8 @@ String ReadAssignment(const ServerAndRestLogReporter& reporter, const GraphicFea
   const auto name = Member<String>(element, "field");
   const auto expressionText = Member<String>(element, "sqlExpression");
   const bool hasValue = Member<String>(element, "value").has_value();
-  if (!name || (!hasValue && !expressionText)) Fail(E_INVALIDARG, kInvalidExpression);
+  if (!name || (!hasValue && !expressionText))
+    FailWithDetail(Refuse(E_INVALIDARG, kInvalidExpression), "It needs a field, and a value or an sqlExpression.");
   const PropertyInfo* field = FindPropertyInfo(layer, *name);
   if (!field) Fail(E_INVALIDARG, Format("Field %s is not found.", EncodeMarkup(*name)));
   if (!field->editable) Fail(E_INVALIDARG, Format("Field %s is not editable.", *name));

@@ -66,7 +66,7 @@ void FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   m_layer = &GetDataTable(m_call);
   CheckTimeReference(*m_layer, parameters, m_answers);
   CheckLayerEditable(*m_layer, m_answers);
-  if (!parameters.features) Fail(RefuseParameter(E_PARAMETER_VALUE, c_features));
+  if (!parameters.features) Fail(RefuseParameter(E_PARAMETER_VALUE, c_features, MustBe(&parameters.features)));
   const auto rows = OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers);
   PerformEditRequest request = RequestFrom(parameters, kind, {m_layer->id});
   request.options.utilityNetworkOptions = parameters.utilityNetworkOptions;

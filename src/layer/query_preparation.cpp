@@ -138,8 +138,8 @@ ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
 String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields) {
   try {
     return ReadClientOrder(orderByFields, layer.fields.published);
-  } catch (const SqlError&) {
-    Fail(RefuseParameter(E_INVALIDARG, "orderByFields"));
+  } catch (const SqlError& error) {
+    Fail(RefuseParameter(E_INVALIDARG, "orderByFields", error.text));
   }
 }
 

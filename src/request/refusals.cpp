@@ -13,7 +13,7 @@ void TraceHandler(const char* event, std::string_view method) {
 }  // namespace
 
 void FailWithDetail(HRESULT refused, std::string_view detail) {
-  AddErrorRecord(E_DETAIL, detail);
+  if (!detail.empty()) AddErrorRecord(E_DETAIL, detail);
   Fail(refused);
 }
 

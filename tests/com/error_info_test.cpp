@@ -15,12 +15,12 @@ HRESULT Throwing(Exception exception) {
   return Guarded([&]() -> HRESULT { throw exception; });
 }
 
-TEST(ErrorInfo, BelongsToItsThreadAndPrefersRecords) {
+TEST(ErrorInfo, BelongsToItsThreadAndTellsAll) {
   Ignore(Refuse(E_FAIL, "description"));
   std::thread([] { EXPECT_FALSE(TakeErrorInfo()); }).join();
-  AddErrorRecord(E_DETAIL, "one ");
-  AddErrorRecord(E_DETAIL, "two");
-  EXPECT_EQ(TakeText(), "one two");
+  AddErrorRecord(E_DETAIL, "one.");
+  AddErrorRecord(E_DETAIL, "two.");
+  EXPECT_EQ(TakeText(), "description: one. two.");
   EXPECT_FALSE(TakeErrorInfo());
 }
 
@@ -53,7 +53,7 @@ TEST(ErrorInfo, WordsTravelWithTheException) {
   const ErrorInfo back = TakeErrorInfo().value();
   EXPECT_EQ(back.description, "why");
   EXPECT_EQ(back.iid, kEditErrorId);
-  EXPECT_EQ(ErrorInfoText(back), "line 1");
+  EXPECT_EQ(ErrorInfoText(back), "why: line 1");
 }
 
 }  // namespace

@@ -76,7 +76,8 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
   } kCases[] = {
       {"deleteParcels", both + R"(, "sessionId": "")", E_PARAMETER_MISSING},
       {"deleteParcels", R"("parcels": [7])", E_PARAMETER_MISSING},
-      {"deleteParcels", both + R"(, "updateFeatures": "no thanks")", E_PARAMETER_VALUE},
+      {"deleteParcels", both + R"(, "updateFeatures": "no thanks")", E_PARAMETER_VALUE,
+       R"(["It must be true or false."])"},
       {"deleteParcels", both + R"(, "gdbVersion": "ann.v2")", E_NO_SUCH_VERSION},
       {"deleteParcels", both + R"(, "gdbversion": "ann.v2")", E_PARAMETER_VALUE},
       {"deleteParcels", both + Format(R"(, "sessionId": "%s")", NewGuid()), E_SESSION_NOT_RESUMED},

@@ -53,6 +53,27 @@ TEST_F(PassedOverTest, AListMayBeAnArrayButNothingElse) {
   }
 }
 
+TEST_F(PassedOverTest, ARefusalSaysWhatWouldBeValid) {
+  TestService service = Start();
+  const std::pair<const char*, const char*> cases[] = {
+      {R"("returnGeometry": "yes")", "It must be true or false."},
+      {R"("resultRecordCount": "all")", "It must be a whole number."},
+      {R"("outStatistics": {"statisticType": "count"})", "It must be a JSON array: [...]"},
+      {R"("outStatistics": [{"statisticType": "mean", "field": "depth"}])",
+       "It must be one of: count, sum, min, max, avg, stddev, var, percentile, exceedslimit."},
+      {R"("groupByFieldsForStatistics": "depth")", "It goes with outStatistics."},
+      {R"("orderByFields": "dept")", "Field 'dept' does not exist."},
+      {R"("geometry": {"x": 1, "y": 2})", "The object is no geometry."},
+      // Only of the value that is refused.
+      {R"("resultType": "large", "geometry": "1 2")", R"(A geometry is JSON, "x,y" or "xmin,ymin,xmax,ymax".)"},
+  };
+  for (const auto& [parameter, detail] : cases) {
+    EXPECT_EQ(service.Ask("layers/0", "query", AllRows(parameter)).At("error/details/*"), detail) << parameter;
+  }
+  EXPECT_EQ(service.Ask("layers/0", "query", R"({"where": "name = \"Old\""})").Error(),
+            "Field 'Old' does not exist. A text stands in single quotes.");
+}
+
 TEST_F(PassedOverTest, ADynamicLayerIsQueriedLikeThePublishedOne) {
   TestService service = Start();
   for (const char* more :

@@ -91,10 +91,13 @@ String Parser::ParseName() {
 }
 
 int Parser::ParseField() {
+  const bool isQuoted = Peek().kind == Kind::QuotedName;
   const String name = ParseName();
   const int position = m_fields->Find(name);
-  if (position < 0) Reject(SqlError::kUnknownField, name);
-  return position;
+  if (position >= 0) return position;
+  SqlError unknown(SqlError::kUnknownField, name);
+  if (isQuoted) unknown.text += " A text stands in single quotes.";
+  throw unknown;
 }
 
 NodePtr Parser::ParseExpression() { return ParseChain(Op::Or); }

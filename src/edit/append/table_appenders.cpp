@@ -205,7 +205,10 @@ ComPtr<ITable> OpenOnlyTable(IWorkspace* workspace) {
     return dataset->Type() != DatasetType::Table && dataset->Type() != DatasetType::FeatureClass;
   });
   if (datasets.size() == 1) return query<ITable>(datasets[0]);
-  Fail(E_FAIL, Format("The source has %d tables: 'sourceTableName' must name one.", datasets.size()));
+  std::vector<String> names;
+  for (const ComPtr<IDataset>& dataset : datasets) names.push_back(dataset->Name());
+  Fail(E_FAIL,
+       Format("The source has %d tables. 'sourceTableName' must name one: %s", names.size(), Join(names, ", ")));
 }
 
 }  // namespace
