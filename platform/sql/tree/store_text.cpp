@@ -262,7 +262,8 @@ class Translator {
 
     const auto columns = std::ranges::count_if(node.operands, [](const NodePtr& operand) { return operand->readsRow; });
     const bool mayUseIndex = filters && columns == 1 && !node.negated && node.op != Op::NotEqual;
-    const bool isGuarded = !mayUseIndex && (columns == 1 || node.op != Op::In);
+    // BETWEEN and IN may know their answer though one of their bounds or items is null.
+    const bool isGuarded = !mayUseIndex && (IsComparison(node.op) || (columns == 1 && node[0].readsRow));
     String bounds = isGuarded ? OpenGuard(node) : String();
     const auto writeOperand = [&](size_t i) {
       IsBoundOfSingle(node, i) ? Bind(BoundOfSingle(node, i)) : Value(node[i], !mayUseIndex && !isGuarded);
