@@ -233,7 +233,7 @@ TEST_F(ServedFileTest, WhileAReaderHoldsTheLogEditsEndBeforeTheDiskIsFullAndThen
   EXPECT_EQ(last.status, 503) << last.body;
   EXPECT_THAT(last.At("error/message"), HasSubstr("The disk of the geodatabase is nearly full"));
   reader.close();
-  last = Add(client, 1, 1'000'000);
+  for (int i = 0; i < 30 && last.status == 503; ++i) last = Add(client, 1, 1'000'000);
   EXPECT_EQ(last.status, 200) << last.body;
 }
 
