@@ -5,6 +5,7 @@
 #include "edit/result_writers.h"
 #include "edit/rows/attachment_edits.h"
 #include "host/environment.h"
+#include "host/rest.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "request/uploads.h"
@@ -139,7 +140,8 @@ void AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachment& 
     attachment.contentType = Member<String>(m_parameters.attachment, c_contentType).value_or("");
   }
   if (std::error_code ignored; !std::filesystem::is_regular_file(file, ignored)) {
-    m_answers.RefuseWithText(statusWithoutFile, "Attachment file not found.");
+    Fail(AnswerError(m_call.response, statusWithoutFile, "Attachment file not found.",
+                     {.details = {"It comes in the field 'attachment' of a multipart form, or by its uploadId."}}));
   }
   if (const HRESULT read = Guarded([&] { TryToRead(file); }); Failed(read)) {
     m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});

@@ -70,7 +70,9 @@ AttachmentQuery ReadAttachmentQuery(const ServerAndRestLogReporter& reporter, co
   AttachmentQuery wanted;
   ReadParents(reporter, layer, parameters, wanted);
   if (wanted.parents.IsEmpty() && wanted.parentGlobalIds.empty() && wanted.parentWhere.IsEmpty()) {
-    Fail(reporter.RefuseWithStatus(400, "Unable to get feature attachments."));
+    Fail(
+        reporter.RefuseWithText(400, "Unable to get feature attachments.",
+                                {.details = {"Choose the features by objectIds, globalIds or definitionExpression."}}));
   }
   // Further sizes do not count.
   const std::vector<int64_t>& sizes = parameters.size;
