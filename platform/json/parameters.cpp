@@ -34,6 +34,12 @@ std::optional<int64_t> IntegerOf(const Variant& value) {
   return value.IsText() ? IntegerOf(value.Text()) : std::nullopt;
 }
 
+// "row" for "rows".
+bool DifferByPlural(std::string_view name, std::string_view given) {
+  const auto [one, many] = std::minmax(name, given, [](auto a, auto b) { return a.size() < b.size(); });
+  return many.size() == one.size() + 1 && many.starts_with(one) && many.ends_with('s');
+}
+
 void RefuseMisspeltIn(JSONNode& node, std::span<const ParameterName> names, std::string_view* misspelt) {
   ComPtr<IJSONObject> object;
   ComPtr<IJSONArray> list;
@@ -201,7 +207,11 @@ bool Readable(HRESULT result) {
 void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, std::string_view* misspelt) {
   for (JSONMember& member : input->Members()) {
     const auto isOf = [&](const ParameterName& known) { return known.name == member.key || known.name == kAnyName; };
-    const auto isMeant = [&](const ParameterName& known) { return IsSlipOf(known.name, member.key); };
+    const auto isMeant = [&](const ParameterName& known) {
+      if (IsSlipOf(known.name, member.key)) return true;
+      // Some clients send both.
+      return DifferByPlural(known.name, member.key) && !IsGiven(input, known.name);
+    };
     if (const auto row = std::ranges::find_if(names, isOf); row != names.end()) {
       RefuseMisspeltIn(member.node, row->inside, misspelt);
     } else if (const auto meant = std::ranges::find_if(names, isMeant);

@@ -233,8 +233,9 @@ inline constexpr std::string_view kAnyName = "*";
 
 constexpr NamesInside::operator std::span<const ParameterName>() const { return {m_names, m_count}; }
 
-// Refuses a name of the input, at any depth, that is a slip of one of these; `misspelt` is set to it, unless null. One
-// that holds nothing loses nothing. Parameters are checked so by their table, all else where it is read.
+// Refuses a name of the input, at any depth, that is a slip or the other number of one of these; `misspelt` is set to
+// it, unless null. One that holds nothing loses nothing. Parameters are checked so by their table, all else where it is
+// read.
 void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, std::string_view* misspelt = nullptr);
 
 template <class Parameters>

@@ -228,11 +228,16 @@ TEST_F(MisspeltNames, OfParametersAreRefusedWhereARequestChangesSomething) {
     const bool onlyTells = route.operation == "lockInfos" || route.operation == "verify";
     if (onlyTells || (route.callers != "editors" && route.callers != "holders")) continue;
     HttpClient server = Client(route.type.c_str());
-    for (String name : Split(route.parameters, ",")) {
-      TurnFirstLetter(name, 0);
-      const HttpResult answer = server.PostBody(route.Address("0"), Format(R"({"%s": 1})", name));
-      EXPECT_EQ(answer.status, 400) << route.type << route.Address("0") << " " << name;
-      EXPECT_THAT(answer.body, Names(name)) << route.type << route.Address("0");
+    const std::vector<String> known = Split(route.parameters, ",");
+    for (const String& name : known) {
+      String turned = name;
+      TurnFirstLetter(turned, 0);
+      for (const String& slip : {turned, name.ends_with('s') ? name.substr(0, name.size() - 1) : name + "s"}) {
+        if (std::ranges::count(known, slip) > 0) continue;
+        const HttpResult answer = server.PostBody(route.Address("0"), Format(R"({"%s": 1})", slip));
+        EXPECT_EQ(answer.status, 400) << route.type << route.Address("0") << " " << slip;
+        EXPECT_THAT(answer.body, Names(slip)) << route.type << route.Address("0");
+      }
     }
   }
 }
