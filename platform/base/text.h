@@ -96,7 +96,7 @@ String Format(std::string_view format, const Arguments&... arguments) {
 // An uploaded text file: UTF-8 or UTF-16 by its mark, else UTF-8. Broken sequences: E_INVALIDARG.
 String DecodeText(std::string_view bytes);
 String EncodeBase64(std::string_view bytes);
-// Blanks and line breaks are passed over, padding may be missing; nothing for anything else that cannot be decoded.
+// Line breaks and indents are passed over, padding may be missing; nothing for anything else that cannot be decoded.
 std::optional<String> DecodeBase64(std::string_view text);
 // Two lower-case digits for each byte.
 String EncodeHex(std::string_view bytes);

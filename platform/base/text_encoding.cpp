@@ -70,8 +70,12 @@ std::optional<String> DecodeBase64(std::string_view text) {
   decoded.reserve(text.size() / 4 * 3 + 2);
   uint32_t bits = 0;
   int heldBits = 0, padding = 0;
+  bool hasBlank = false;
   for (const char c : text) {
     const int8_t value = kBase64Values[static_cast<uint8_t>(c)];
+    // A form makes a blank of each "+". What folds a text stands between whole groups of four digits.
+    if (c == ' ' && heldBits > 0 && padding == 0) return std::nullopt;
+    hasBlank |= c == ' ';
     if (value == kBlank) continue;
     if (c == '=' && padding < 2) {
       ++padding;
@@ -82,7 +86,7 @@ std::optional<String> DecodeBase64(std::string_view text) {
     if ((heldBits += 6) >= 8) decoded += static_cast<char>(bits >> (heldBits -= 8));
   }
   // A last group of two digits leaves four bits and takes two signs, one of three leaves two and takes one.
-  if (heldBits == 6 || (padding > 0 && heldBits != 2 * padding)) return std::nullopt;
+  if (heldBits == 6 || ((padding > 0 || hasBlank) && heldBits != 2 * padding)) return std::nullopt;
   return decoded;
 }
 

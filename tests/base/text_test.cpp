@@ -104,7 +104,10 @@ TEST(Text, Base64) {
     EXPECT_EQ(DecodeBase64(encoded), plain);
   }
   EXPECT_EQ(DecodeBase64("Zm9v\r\nYg"), "foob");
-  for (const char* text : {"Z", "Zg=", "Zg===", "Zm9v=", "Zg==Zg==", "Zm9*"})
+  EXPECT_EQ(DecodeBase64("\n  Zm9v\n  Zm8= \n"), "foofo");
+  // The last four had a "+", of which a form has made a blank.
+  for (const char* text :
+       {"Z", "Zg=", "Zg===", "Zm9v=", "Zg==Zg==", "Zm9*", "Zm9v //+", "Zm9v+ 8=", "Zm9v  8=", "Zm9vZm9 "})
     EXPECT_EQ(DecodeBase64(text), std::nullopt) << text;
 }
 

@@ -184,7 +184,7 @@ class Attachments final : public Object<IAttachments> {
     if (!encoded && insert) Fail(E_INVALIDARG, "The attachment has no data.");
     if (!encoded) return;
     const std::optional<String> data = DecodeBase64(*encoded);
-    if (!data) Fail(E_INVALIDARG);
+    if (!data) Fail(E_INVALIDARG, "The attachment's data is not Base64.");
     PutData(row, *data);
   }
 
