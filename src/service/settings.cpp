@@ -176,7 +176,11 @@ enum class Report { Never, Always, WhenGiven, WhenTrue, AsGiven, AsGivenOrAbsent
 enum class Source { Service, MapService };
 
 using Flag = bool ServiceSettings::*;
-using Reader = void (*)(const Reading& reading);
+
+struct Reader {
+  void (*read)(const Reading& reading);
+  const char* standard = "";
+};
 
 struct Setting {
   const char* key;
@@ -193,9 +197,9 @@ using enum Source;
 // A reader may rely on the rows above its own. The start refuses other names, and the reference lists these.
 constexpr Setting kSettings[] = {
     {"enableZDefaults", "vertices that come without a height get one", &S::enableZDefaults},
-    {"zDefaultValue", "that height; 0 unless given", ReadZDefault},
-    {"allowUpdateWithoutMValues", "false unless given: updates may leave out the measures of their layer",
-     ReadUpdateWithoutM},
+    {"zDefaultValue", "that height", Reader{ReadZDefault, "0"}},
+    {"allowUpdateWithoutMValues", "updates may leave out the measures of their layer",
+     Reader{ReadUpdateWithoutM, "false"}},
     {"includeTopologyLayer", "serves the map's topology", &S::includeTopologyLayer},
     // Stored configurations spell it so.
     {"suportsMultipleTopologyLayers", "serves all of them, where the map has several",
@@ -203,20 +207,20 @@ constexpr Setting kSettings[] = {
     {"allowTrueCurvesUpdates", "features with curves may be given a new geometry", &S::allowTrueCurvesUpdates},
     {"onlyAllowTrueCurveUpdatesByTrueCurveClients", "that only by clients that send `trueCurveClient=true`",
      &S::onlyAllowTrueCurveUpdatesByTrueCurveClients},
-    {"allowGeometryUpdates", "false: updates change only attributes", ReadGeometryUpdates},
-    {"enableOwnershipBasedAccessControl", "on layers with editor tracking a row belongs to its creator", ReadOwnership},
-    {kAllowOthersToQuery, "true unless given: others then see the row", ReadElsewhere},
-    {kAllowOthersToUpdate, "false unless given: others may then change it", ReadElsewhere},
-    {kAllowOthersToDelete, "false unless given: others may then delete it", ReadElsewhere},
-    {"realm", "is read and told in the log, but has no effect", ReadRealm},
+    {"allowGeometryUpdates", "false: updates change only attributes", Reader{ReadGeometryUpdates, "true"}},
+    {"enableOwnershipBasedAccessControl", "on layers with editor tracking a row belongs to its creator",
+     Reader{ReadOwnership, "false"}},
+    {kAllowOthersToQuery, "others then see the row", Reader{ReadElsewhere, "true"}},
+    {kAllowOthersToUpdate, "others may then change it", Reader{ReadElsewhere, "false"}},
+    {kAllowOthersToDelete, "others may then delete it", Reader{ReadElsewhere, "false"}},
+    {"realm", "is read and told in the log, but has no effect", Reader{ReadRealm}},
     {"syncEnabled", "the service starts only on data that can be synchronised", &S::syncEnabled, AsGivenOrAbsent},
     {"allowDisconnectedEditingForNVDataWithoutChangeTracking", "replicas of data without history, which only upload",
      &S::allowDisconnectedEditingForNVDataWithoutChangeTracking, WhenTrue},
-    {"syncVersionCreationRule",
-     "`versionPerDownloadedMap` or `versionPerUser`: the versions of replicas of traditionally versioned data",
-     ReadVersionRule<&S::syncVersionCreationRule, VersionCreationRule::PerUser>},
-    {"syncBranchVersionCreationRule", "`none` or `versionPerDownloadedMap`: the same with branches",
-     ReadVersionRule<&S::syncBranchVersionCreationRule, VersionCreationRule::PerDownloadedMap>},
+    {"syncVersionCreationRule", "or `versionPerUser`: the versions of replicas of traditionally versioned data",
+     Reader{ReadVersionRule<&S::syncVersionCreationRule, VersionCreationRule::PerUser>, "`versionPerDownloadedMap`"}},
+    {"syncBranchVersionCreationRule", "or `versionPerDownloadedMap`: the same with branches",
+     Reader{ReadVersionRule<&S::syncBranchVersionCreationRule, VersionCreationRule::PerDownloadedMap>, "`none`"}},
     {"allowMultiColumnRenderer", "false: a layer whose renderer names several fields has no types",
      &S::allowMultiColumnRenderer},
     {"isUsedForPackaging", "for programs that only package the service", &S::isUsedForPackaging},
@@ -227,7 +231,9 @@ constexpr Setting kSettings[] = {
     {"syncRowsMovedOutsideFilter", "a row that has left the filter of a replica is sent as a delete",
      &S::syncRowsMovedOutsideFilter},
     {"invalidLayerSyncDirectionPolicy",
-     "what a synchronisation does with a layer whose direction is no word that it knows", ReadDirectionPolicy},
+     "or `useSyncDirectionParameterValue`, `ignoreLayersWithInvalidSyncDirections`, `failSyncOperation`: what becomes "
+     "of a layer whose `syncDirection` is no known word",
+     Reader{ReadDirectionPolicy, "`useBidirectional`"}},
     {"allowMultiLayersPerFeatureClassForSync", "replicas of traditionally versioned data may have a table twice",
      &S::allowMultiLayersPerFeatureClassForSync, Always},
     {"allowBranchVersionedSync", "replicas of data with branches", &S::allowBranchVersionedSync, Always},
@@ -239,7 +245,7 @@ constexpr Setting kSettings[] = {
     {"ensureTableColumnsOrderPreserved", "fields come in the order of the map", &S::ensureTableColumnsOrderPreserved,
      Always},
     {"exifInfoEnabled", "attachments tell what a camera wrote into them", &S::exifInfoEnabled},
-    {"maxCacheAge", "is read and told in the log, but has no effect", ReadMaxCacheAge, Never, MapService},
+    {"maxCacheAge", "is read and told in the log, but has no effect", Reader{ReadMaxCacheAge}, Never, MapService},
     {"disableBase64EncodingForAttachments", "attachments come as their bytes also in JSON",
      &S::disableBase64EncodingForAttachments, WhenGiven},
     {"allowOneWayRegisterReplicaForServer", "a server may register a replica that goes one way",
@@ -248,16 +254,16 @@ constexpr Setting kSettings[] = {
      &S::allowBidirectionalRegisterReplicaForServer, WhenGiven},
     {"enforceDefinitionQueryDuringEdit", "edits reach only rows that meet the layer's `definition`",
      &S::enforceDefinitionQueryDuringEdit, WhenGiven},
-    {"dateFieldsTimezoneID", "the zone of the dates in the data; UTC unless given", ReadDateFieldsZone},
-    {kRespectsSummerTime, "false unless given: whether that zone has summer time", ReadElsewhere},
+    {"dateFieldsTimezoneID", "the zone of the dates in the data", Reader{ReadDateFieldsZone, "UTC"}},
+    {kRespectsSummerTime, "whether that zone has summer time", Reader{ReadElsewhere, "false"}},
     {"enableQueryResponseCaching", "answers of queries may be kept", &S::enableQueryResponseCaching, WhenGiven,
      MapService},
     {"sharedTemplateEditingEnabled", "the service starts only on data that can have shared templates",
      &S::sharedTemplateEditingEnabled, AsGiven},
     {"includeLastModifiedHeader", "answers tell when their layer was last edited, also without keeping them",
-     ReadLastModified, Never, MapService},
+     Reader{ReadLastModified, "false"}, Never, MapService},
     {"layerCache", "`[{\"id\": 4, \"expiration\": 60}]`: the layers whose answers are kept, for so many seconds",
-     ReadCachedLayers, Never, MapService},
+     Reader{ReadCachedLayers}, Never, MapService},
     {"filterDifferencesByRelationships", "is read and told in the log, but has no effect",
      &S::filterDifferencesByRelationships, WhenGiven},
     {"enableDurableUrl", "extracts can have a lasting address", &S::enableDurableUrl, WhenGiven},
@@ -266,15 +272,16 @@ constexpr Setting kSettings[] = {
     {"useEstimateForExceedsLimit", "what the description says of estimates for `exceedslimit`",
      &S::useEstimateForExceedsLimit, WhenGiven, MapService},
     {"connectionCheckInterval", "seconds between two looks whether the data can still be reached; 0 is never",
-     ReadElsewhere, Never, MapService},
+     Reader{ReadElsewhere, "0"}, Never, MapService},
     {"exposeNetworkDataset", "serves the map's network datasets", &S::exposeNetworkDataset},
     {"leaveOutRefusedTopologies", "a topology that cannot be served does not keep the service from starting",
      &S::leaveOutRefusedTopologies},
     // These are read once the layers are there.
-    {"xssPreventionEnabled", "true unless given: texts are checked for script", ReadElsewhere},
-    {"xssInputRule", "`rejectInvalid`, or `sanitizeInvalid`, which makes such texts harmless instead", ReadElsewhere},
-    {"xssPreventionRule", "`input`, or `inputOutput`, which checks answers too", ReadElsewhere},
-    {"xssTrustedFields", "`{\"Places\": \"description,name\"}`: fields that are not checked", ReadElsewhere},
+    {"xssPreventionEnabled", "texts are checked for script", Reader{ReadElsewhere, "true"}},
+    {"xssInputRule", "or `sanitizeInvalid`, which makes such texts harmless instead",
+     Reader{ReadElsewhere, "`rejectInvalid`"}},
+    {"xssPreventionRule", "or `inputOutput`, which checks answers too", Reader{ReadElsewhere, "`input`"}},
+    {"xssTrustedFields", "`{\"Places\": \"description,name\"}`: fields that are not checked", Reader{ReadElsewhere}},
 };
 
 void CheckName(const char* place, std::string_view name, enum Source source) {
@@ -326,7 +333,8 @@ std::vector<SettingNote> ServiceSettingNotes() {
   std::vector<SettingNote> notes;
   for (const Setting& row : kSettings) {
     const Flag* flag = std::get_if<Flag>(&row.target);
-    notes.push_back({row.key, flag ? BoolText(ServiceSettings().*(*flag)) : "", row.meaning, row.source == Service});
+    const char* standard = flag ? BoolText(ServiceSettings().*(*flag)) : std::get<Reader>(row.target).standard;
+    notes.push_back({row.key, standard, row.meaning, row.source == Service});
   }
   return notes;
 }
@@ -339,7 +347,7 @@ void ReadProperties(GraphicOrvane& service, IPropertySet* properties) {
     if (const Flag* flag = std::get_if<Flag>(&setting.target)) {
       ReadFlag(reading, *flag, setting.report);
     } else {
-      std::get<Reader>(setting.target)(reading);
+      std::get<Reader>(setting.target).read(reading);
     }
   }
 }

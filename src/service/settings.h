@@ -63,7 +63,6 @@ struct ServiceSettings {
 // One property of the configuration, for the reference.
 struct SettingNote {
   const char* name;
-  // Of a flag.
   const char* standard;
   const char* meaning;
   // It stands in "extensions.Orvane.properties", else in the service's own "properties".

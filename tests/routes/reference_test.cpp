@@ -21,8 +21,9 @@ constexpr char kHeading[] = R"(# All addresses
 
 Made from the servers' tables of routes; a test keeps it true. Each server answers below
 `/rest/services/<service>/<server>`. A value that cannot be read is refused with 400 and the name of its parameter; only
-those in *italics* are then passed over. [SOAP messages](#soap-messages) and [settings](#settings) are at the end. The
-`MapServer` answers with rows without shapes, so what says how shapes shall come has no effect there.
+those in *italics* are then passed over. `Orvane` also has the addresses of [uploads](edits.md#uploads). The `MapServer`
+answers with rows without shapes, so what says how shapes shall come has no effect there. [SOAP messages](#soap-messages)
+and [settings](#settings) are at the end.
 
 | who | may call it |
 |---|---|
@@ -47,9 +48,8 @@ String SettingsText() {
   for (const bool ofExtension : {true, false}) {
     text += Format("\n| in %s | default | meaning |\n|---|---|---|\n",
                    ofExtension ? "`extensions.Orvane.properties`" : "the service's own `properties`");
-    std::vector<orvane::SettingNote> notes = orvane::ServiceSettingNotes();
-    std::ranges::sort(notes, NoCaseLess(), &orvane::SettingNote::name);
-    for (const orvane::SettingNote& note : notes) {
+    // In their own order, since a row may speak of the one above it.
+    for (const orvane::SettingNote& note : orvane::ServiceSettingNotes()) {
       if (note.ofExtension == ofExtension)
         text += Format("| `%s` | %s | %s |\n", note.name, note.standard, note.meaning);
     }
