@@ -35,7 +35,7 @@ struct ExtensionType {
   // come as `capabilities` and may be changed. Without it the first type is always there, and no other.
   bool (*offer)(IMapServer* map, String* capabilities) = nullptr;
   Settings offeredProperties;  // For such a service too.
-  // What the log tells of a map that is not ready: the members of a plan that would make it so.
+  // What the log and a 404 tell of a map that is not ready: the members of a plan that would make it so.
   String needs;
 };
 

@@ -67,7 +67,9 @@ void Operation::Edit(bool returnEdits, const Work<void(IJSONObject* answer)>& wo
 
 ComPtr<IValidation> Operation::GetValidation() const {
   const auto validation = query<IValidation>(workspace);
-  if (!validation) Fail(RefuseRequest(E_LAYER_MISSING, "The data has no error tables."));
+  if (!validation) {
+    Fail(RefuseRequest(E_LAYER_MISSING, "The data has no error tables: a plan with \"validation\": true makes them."));
+  }
   return validation;
 }
 

@@ -91,6 +91,8 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
     EXPECT_EQ(answer.status, status) << members;
     EXPECT_EQ(answer.Error(), message) << members;
   }
+  EXPECT_THAT(service.CreateReplica(R"("syncModel": "perLayer")").At("error/details/0"), HasSubstr("=perReplica"));
+  EXPECT_THAT(service.CreateReplica(R"("layers": [9])").At("error/details/0"), HasSubstr("none of these layers"));
   EXPECT_EQ(service.Ask("replicas").body, "[]");
   EXPECT_THAT(service.OutputFiles(), IsEmpty());
 }

@@ -33,7 +33,8 @@ TEST(ValidationProgram, IsOfferedWhereTheDataHasErrorTablesOrATopology) {
   // Without a history the edits cannot be told.
   const HttpResult evaluated = Evaluate(program, "rules", "validationRules", {{"returnEdits", "true"}});
   EXPECT_EQ(evaluated.At("errorsIdentified") + " " + evaluated.At("exceededTransferLimit"), "1 true") << evaluated.body;
-  EXPECT_EQ(Evaluate(program, "fabric", "validationRules").At("error/message"), "The data has no error tables.");
+  EXPECT_EQ(Evaluate(program, "fabric", "validationRules").At("error/message"),
+            "The data has no error tables: a plan with \"validation\": true makes them.");
   EXPECT_EQ(Evaluate(program, "fabric", "topology").status, 200);
   EXPECT_THAT(Rows(fabric.Open("cadastre_topology_line_errors"), "OriginId"), ElementsAre("1"));
 }

@@ -27,7 +27,11 @@ TEST(VersionProgram, IsOfferedWhereTheDataHasBranchesUnlessAConfigurationNamesOt
                         branches.Path(), archive.Path()));
   const RunningProgram program({configuration});
   EXPECT_EQ(program.Service("plain", kType).Get("/").status, 200);
-  for (const char* name : {"archive", "named"}) EXPECT_EQ(program.Service(name, kType).Get("/").status, 404) << name;
+  for (const char* name : {"archive", "named"}) {
+    const HttpResult missing = program.Service(name, kType).Get("/");
+    EXPECT_EQ(missing.status, 404) << name;
+    EXPECT_THAT(missing.At("error/details/0"), HasSubstr(R"("history": "branches")")) << name;
+  }
 }
 
 TEST(VersionProgram, RunsOperationsAsJobsInTheCallersSession) {

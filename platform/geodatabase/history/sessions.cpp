@@ -46,8 +46,6 @@ Session JoinedSession(HistoryState& state, int64_t version) {
   return ReadSession(state.store.Connection(), joined->second).value_or(Session{});
 }
 
-[[noreturn]] void FailWithoutLock() { Fail(E_NO_SESSION_LOCK, "The session does not hold the lock on the version."); }
-
 void CheckIsCallers(const Session& session, int64_t version) {
   if (session.version != version || !EqualNoCase(session.owner, CallerName())) {
     Fail(E_ACCESSDENIED, "The session belongs to another user or another version.");
@@ -130,7 +128,8 @@ bool IsLockedByOther(HistoryState& state, int64_t version) {
 bool IsEditing(HistoryState& state, int64_t version) { return JoinedSession(state, version).lock == kWriteLock; }
 
 void CheckLocks(HistoryState& state, const VersionInfo& version) {
-  if (state.joinedSessions.contains(version.id) && JoinedSession(state, version.id).lock == kNoLock) FailWithoutLock();
+  if (state.joinedSessions.contains(version.id) && JoinedSession(state, version.id).lock == kNoLock)
+    Fail(E_NO_SESSION_LOCK);
   if (IsLockedByOther(state, version.id)) {
     Fail(E_LOCK_CONFLICT, Format("Another session is editing the version %s.", version.name));
   }
@@ -171,7 +170,7 @@ void StartSession(HistoryState& state, int64_t version, const Guid& session) {
 void CheckSession(SqliteConnection& connection, int64_t version, const Guid& session) {
   const std::optional<Session> known = ReadSession(connection, session);
   if (known) CheckIsCallers(*known, version);
-  if (!known || known->lock == kNoLock) FailWithoutLock();
+  if (!known || known->lock == kNoLock) Fail(E_NO_SESSION_LOCK);
 }
 
 void RenewSession(SqliteConnection& connection, const Guid& session) {
@@ -179,7 +178,7 @@ void RenewSession(SqliteConnection& connection, const Guid& session) {
 }
 
 void StopSession(HistoryState& state, int64_t version) {
-  if (!state.joinedSessions.contains(version)) FailWithoutLock();
+  if (!state.joinedSessions.contains(version)) Fail(E_NO_SESSION_LOCK);
   const Session session = JoinedSession(state, version);
   if (session.lock == kWriteLock) Fail(E_SESSION_EDITING, "The session is still editing.");
   state.store.Connection().Execute("DELETE FROM kelvo_session WHERE guid = ?", session.guid);
@@ -187,7 +186,7 @@ void StopSession(HistoryState& state, int64_t version) {
 
 Moment StartEditing(HistoryState& state, int64_t version) {
   const Session session = JoinedSession(state, version);
-  if (session.lock == kNoLock) FailWithoutLock();
+  if (session.lock == kNoLock) Fail(E_NO_SESSION_LOCK);
   state.store.History().CheckWrite({.branch = version});
   DropExpiredLocks(state, version);
   const Moment now = state.LastMoment();
@@ -199,14 +198,14 @@ Moment StartEditing(HistoryState& state, int64_t version) {
 
 void StopEditing(HistoryState& state, int64_t version, bool save) {
   const Session session = JoinedSession(state, version);
-  if (session.lock != kWriteLock) FailWithoutLock();
+  if (session.lock != kWriteLock) Fail(E_NO_SESSION_LOCK);
   if (!save) Undo(state, version, session.editStart);
   SetLock(state.store.Connection(), session.guid, kReadLock, 0);
 }
 
 void UndoSessionTo(HistoryState& state, int64_t version, Moment moment) {
   const Session session = JoinedSession(state, version);
-  if (session.lock != kWriteLock) Fail(E_SESSION_NOT_EDITING, "The session is not editing.");
+  if (session.lock != kWriteLock) Fail(E_SESSION_NOT_EDITING);
   if (moment > 0) Undo(state, version, std::max(moment, session.editStart));
 }
 

@@ -132,8 +132,8 @@ class Synchronisation {
     for (const Participant& participant : m_participants) {
       const auto refused = std::ranges::find_if(participant.results, &DeltaResult::IsRefusal);
       if (refused == participant.results.end()) continue;
-      return Format("The row %s of %s was refused: %s", refused->globalId, participant.share->entry->name,
-                    refused->description);
+      const String row = refused->globalId.empty() ? "A row" : "The row " + refused->globalId;
+      return Format("%s of %s was refused: %s", row, participant.share->entry->name, refused->description);
     }
     return {};
   }

@@ -163,16 +163,23 @@ void Visit::SendOutput(Path path) {
 
 // A name has one element or two; at least one more follows it.
 void Visit::TakeService(Path& path, bool typeFollows) {
+  const ExtensionType* lacking = nullptr;
   for (const size_t length : {2U, 1U}) {
     if (path.size() <= length) continue;
     m_service = m_container.FindService(Join(path.first(length), "/"));
-    if (m_service && (!typeFollows || Offers(*m_service, path[length]))) {
+    if (!m_service) continue;
+    if (!typeFollows || Offers(*m_service, path[length])) {
       path = path.subspan(length);
       return;
     }
+    lacking = m_host.FindType(path[length]);
   }
   m_service = nullptr;
-  RefuseUnknown();
+  if (!lacking || lacking->needs.empty()) RefuseUnknown();
+  RefuseUnknown(
+      {Format("%s needs a writable file, prepared with %s in its plan. A host configuration that names "
+              "extensions must name it too.",
+              lacking->name, lacking->needs)});
 }
 
 // The caller is checked first, as far as the head tells who it is.
@@ -252,6 +259,9 @@ void Visit::RefuseEdit() {
                      m_request.Header("Host")));
 }
 
-void Visit::RefuseUnknown() { Refuse(404, Format("Not found: %s", SplitOnce(m_request.Target(), '?').first)); }
+void Visit::RefuseUnknown(std::vector<String> details) {
+  const String text = Format("Not found: %s", SplitOnce(m_request.Target(), '?').first);
+  Fail(AnswerError(m_response, 404, text, {.details = std::move(details)}));
+}
 
 }  // namespace kelvo

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "host/container.h"
 #include "host/door/parameters.h"
@@ -39,7 +40,7 @@ class Visit {
   void LogRefusal() const;
   [[noreturn]] void Refuse(int32_t status, std::string_view message);
   [[noreturn]] void RefuseEdit();
-  [[noreturn]] void RefuseUnknown();
+  [[noreturn]] void RefuseUnknown(std::vector<String> details = {});
 
   Container& m_container;
   const HostConfiguration& m_host;

@@ -104,6 +104,8 @@ HRESULT ReadSubnetworkSource(IPropertySet* row, SubnetworkSource* source) {
     Read(row, kTerminalId, &source->terminalId);
     for (const auto& [column, member] : kSubnetworkTexts) {
       if (const Variant* value = row->Find(column); value && !value->IsNothing()) source->*member = value->AsText();
+      const bool isNeeded = member == &SubnetworkSource::source || member == &SubnetworkSource::subnetwork;
+      if (isNeeded && (source->*member).empty()) RejectValue(column, "given");
     }
     return S_OK;
   });

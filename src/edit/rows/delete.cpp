@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/request_errors.h"
 #include "edit/rows/edit_steps.h"
 #include "edit/rows/network_edits.h"
 #include "edit/rows/row_edits.h"
@@ -139,7 +140,7 @@ void Delete(const GraphicFeatureLayer& layer, std::string_view definitionExpress
             const EditOptions& options, EditOutcome& outcome) {
   CheckEditable(layer, EditKind::Delete);
   if (layer.membership.role == ClassRole::Associations) {
-    Fail(E_NOTIMPL, "Associations are deleted by their ids or by their ends, not by a condition.");
+    Fail(RefuseRequest(E_NOTIMPL, "Associations are deleted by their ids or by their ends, not by a condition."));
   }
   const LayerQuery query{LayerRequestOf(options), String(definitionExpression), std::move(filter)};
   PreparedQuery prepared = PrepareQuery(layer, query, {.access = Access::Delete, .method = kByFilter});

@@ -148,8 +148,7 @@ class NetworkRows {
     EditError error;
     const HRESULT screened = client.Validate(&row, nullptr, &error);
     if (Failed(screened)) SetErrorInfo({.description = error.text, .iid = kEditErrorId});
-    if (Failed(screened) || Failed(ReadSubnetworkSource(row.properties, &source)) || source.source.empty() ||
-        source.subnetwork.empty()) {
+    if (Failed(screened) || Failed(ReadSubnetworkSource(row.properties, &source))) {
       RefuseRow(EditErrorKind::AttributesUnreadable, E_INVALIDARG, String(GetGlobalIdValue(m_layer, row)));
     }
     String givenId = SettleId(&source.id, true);

@@ -128,8 +128,10 @@ void CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may) {
   const bool isSupported =
       model == SyncModel::PerLayer ? service.info.supportsPerLayerSync : service.info.supportsPerReplicaSync;
   if (!isSupported && (!isExempt || service.data.hasBranchVersionedData)) {
-    Fail(request.reporter.RefuseWithStatus(400, "syncModel: %s is not supported with this feature service.",
-                                           RestText(model)));
+    const String text = Format("syncModel: %s is not supported with this feature service.", RestText(model));
+    const SyncModel other = model == SyncModel::PerLayer ? SyncModel::PerReplica : SyncModel::PerLayer;
+    Fail(request.reporter.RefuseWithText(
+        400, text, {.details = {Format("The history of its data asks for syncModel=%s.", RestText(other))}}));
   }
 }
 

@@ -111,6 +111,7 @@ void MakeAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, Resu
 void Extract(ReplicaRequest& request) {
   ReplicaPlan plan;
   if (const HRESULT planned = GuardedOut(&plan, [&] { return PlanExtract(request); }); Failed(planned)) {
+    if (planned == E_ANSWERED) Fail(planned);
     Fail(request.reporter.RefuseWithStatus(400, "Invalid argument to start extracting data. %s",
                                            TakeFailureText(planned)));
   }

@@ -41,6 +41,7 @@ ReplicaPlan PlanAndCheck(const ReplicaRequest& request) {
   const GraphicOrvane& service = request.call.server;
   const auto answerFailure = [&](int32_t status, const auto& step) {
     const HRESULT done = Guarded(step);
+    if (done == E_ANSWERED) Fail(done);
     if (Failed(done)) Fail(request.reporter.RefuseWithText(status, TakeFailureText(done)));
   };
   ReplicaPlan plan;

@@ -104,7 +104,11 @@ ReplicaPlan PlanReplica(const ReplicaRequest& request) {
   const HRESULT chosen = GuardedOut(
       &plan.layerIds, [&] { return GenerateDatasetsForReplication(service, parameters, description, plan.options); });
   if (Failed(chosen)) Fail(chosen, Format(wording.badDatasets, TakeFailureText(chosen)));
-  if (plan.layerIds.empty()) Fail(E_INVALIDARG, "Failed to create replica. Input layer list is empty.");
+  if (plan.layerIds.empty()) {
+    Fail(request.reporter.RefuseWithText(
+        400, "Failed to create replica. Input layer list is empty.",
+        {.details = {"The service has none of these layers, or they come only with one of the syncDataOptions."}}));
+  }
   SetupSyncGeoTransformations(service, description);
   TakeWholeParcels(service, description);
   return plan;
