@@ -157,6 +157,17 @@ TEST(ChangingOffice, GivesBackRowsWhoseDeletionCameToNothingWhileItHidThem) {
   EXPECT_THAT(copy.Rows("SELECT name FROM wells"), UnorderedElementsAre("Near", "Other", "Unshown"));
 }
 
+TEST(ChangingOffice, TakesNothingAwayThatItOnlyHides) {
+  WellField data;
+  ChangingOffice office(data, {{"syncRowsMovedOutsideFilter", "true"}});
+  FieldCopy copy = office->TakeOffline();
+  office.Open(kTighter);
+  Update(data.wells, 1, {{"a", 0}});
+  office->Synchronize(copy);
+  EXPECT_THAT(copy.Rows("SELECT name FROM wells"), UnorderedElementsAre("Near", "Other", "Unshown"));
+  EXPECT_EQ(copy.Value("SELECT count(*) FROM visits"), "3");
+}
+
 TEST(ChangingOffice, TakesAwayWhatOneMapHadShownAndTheNextHides) {
   constexpr char kOnly[] = R"({"spatialReference": 3857,
       "layers": [{"id": 0, "source": "wells", "definition": "a = %d"}], "tables": [{"id": 3, "source": "visits"}]})";

@@ -91,7 +91,8 @@ class ChangeFinder {
     if (participant.downloads) {
       const Movement& movement = MovementOf(*participant.share, participant.since);
       FindRows(participant, movement, &changes);
-      FindDeletes(participant, participant.since, movement, &changes);
+      // Else the copy's own rows tell what leaves it.
+      if (!participant.showsOthers) FindDeletes(participant, participant.since, movement, &changes);
       if (participant.hasMissedSome) FindRowsThatAreBack(participant, movement, &changes);
       // In between it may have been given rows that have left again.
       if (const Moment named = participant.generation; participant.hasMissedSome && named > participant.since)
@@ -224,8 +225,8 @@ class ChangeFinder {
   std::map<const Share*, IdSet> m_back;
 };
 
-// The rows of a copy as it was made. While the map shows others, the client has some that today's map would not tell
-// of: another had given them in between.
+// The rows of a copy as it was made. While the map shows others, only what leaves these leaves the copy: today's map
+// does not tell of rows that another had given it in between, and hides some that still belong to it.
 class OwnRows {
  public:
   OwnRows(Scope& shown, const ReplicaDescription& description, Moment moment, bool sendMovedOut)
@@ -241,6 +242,7 @@ class OwnRows {
   void AddDeletes(Participant& participant, Changes* changes) {
     Participant own = participant;
     own.share = m_shares.at(participant.share);
+    own.showsOthers = own.hasMissedSome = own.hearsBack = false;
     changes->deletes.merge(m_finder.Find(own).deletes);
     participant.strays = std::move(own.strays);
     participant.strayedAt = own.strayedAt;
@@ -333,7 +335,7 @@ bool Download(Scope& scope, std::span<Participant> participants, const Replica& 
   std::vector<ScriptTable> script;
   for (Participant& participant : participants) {
     Changes changes = finder.Find(participant);
-    if (participant.showsOthers) {
+    if (participant.showsOthers && participant.downloads) {
       if (!own) own.emplace(scope, replica.description, moment, sendMovedOut);
       own->AddDeletes(participant, &changes);
     }
