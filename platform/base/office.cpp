@@ -14,6 +14,7 @@ namespace {
 
 // The built-in number formats of the file format, in the order of CellStyle.
 constexpr uint8_t kNumberFormats[] = {0, 0, 1, 2, 22};
+static_assert(std::size(kNumberFormats) == ValueCount<CellStyle>());
 
 constexpr int64_t kLargestExactInteger = int64_t{1} << 53;
 constexpr double kLargestNumber = 9.99999999999999e307;

@@ -8,6 +8,7 @@
 #include <deque>
 #include <string_view>
 
+#include "base/enum_values.h"
 #include "base/files.h"
 #include "com/date.h"
 
@@ -60,7 +61,7 @@ class Workbook {
 
   path m_file, m_unfinished;
   lxw_workbook* m_book = nullptr;
-  std::array<lxw_format*, 5> m_formats{};
+  std::array<lxw_format*, ValueCount<CellStyle>()> m_formats{};
   std::deque<Sheet> m_sheets;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/enum_values.h"
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -30,10 +31,14 @@ constexpr EditErrorKind kAssetRequestErrors[] = {EditErrorKind::NoObjects3D,    
                                                  EditErrorKind::AssetHashMissing, EditErrorKind::AssetMissing,
                                                  EditErrorKind::NoMainAsset,      EditErrorKind::NotConverted};
 
-// Status, blank, text; in the order of RestErrorKind.
-constexpr std::string_view kErrorKinds[] = {
-    "400 Invalid or missing parameters.", "403 The requested capability is not supported.",
-    "403 User privileges do not allow the operation.", "400 The operation was rolled back."};
+// In the order of RestErrorKind.
+constexpr std::pair<int32_t, std::string_view> kErrorKinds[] = {
+    {400, "Invalid or missing parameters."},
+    {403, "The requested capability is not supported."},
+    {403, "User privileges do not allow the operation."},
+    {400, "The operation was rolled back."},
+};
+static_assert(std::size(kErrorKinds) == ValueCount<RestErrorKind>());
 
 constexpr std::string_view kSecretWords[] = {"token", "password", "secret", "key"};
 
@@ -181,8 +186,8 @@ HRESULT AnswerError(RestResponse& response, int32_t code, std::string_view messa
 }
 
 HRESULT AnswerError(RestResponse& response, RestErrorKind kind, std::string_view message, const ErrorDetails& more) {
-  const auto [status, text] = SplitOnce(kErrorKinds[static_cast<size_t>(kind)], ' ');
-  return AnswerError(response, static_cast<int32_t>(LeadingInteger(status)), message.empty() ? text : message, more);
+  const auto& [status, text] = kErrorKinds[static_cast<size_t>(kind)];
+  return AnswerError(response, status, message.empty() ? text : message, more);
 }
 
 HRESULT AnswerObject(HRESULT hr, std::string_view details, IJSONObject* object, RestResponse& response) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/enum_values.h"
 #include "host/route_path.h"
 #include "json/writer.h"
 
@@ -10,6 +11,7 @@ namespace {
 
 // In the order of Callers.
 constexpr const char* kCallerNames[] = {"everybody", "readers", "holders", "editors"};
+static_assert(std::size(kCallerNames) == ValueCount<Callers>());
 
 std::map<String, String> IdsOf(std::span<const std::string_view> pattern, std::span<const std::string_view> elements) {
   std::map<String, String> ids;

@@ -34,6 +34,7 @@ constexpr double kMetresPerUnit[] = {0,
                                      3 * kFoot,
                                      5280 * kFoot,
                                      1852};
+static_assert(std::size(kMetresPerUnit) == std::size(units));
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 #include <limits>
 #include <optional>
 
+#include "base/enum_values.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "com/stream.h"
@@ -210,6 +211,7 @@ Variant CellToVariant(const Cell& cell, const Field& field, ISpatialReference* r
   if (std::optional<Variant> value = field.isLoose ? TryCellToVariant(cell, field.type) : std::nullopt) return *value;
   constexpr FieldType kByKind[] = {FieldType::String, FieldType::BigInteger, FieldType::Double,
                                    FieldType::String, FieldType::Blob,       FieldType::Date};
+  static_assert(std::size(kByKind) == ValueCount<Cell::Kind>());
   return CellToVariant(cell, field.isLoose ? kByKind[cell.kind] : field.type, reference);
 }
 
@@ -246,6 +248,7 @@ std::optional<Variant> FitValue(const Variant& value, FieldType type) {
 
 int CompareCells(const Cell& a, const Cell& b) {
   constexpr int kRanks[] = {0, 1, 1, 2, 3, 1};
+  static_assert(std::size(kRanks) == ValueCount<Cell::Kind>());
   if (kRanks[a.kind] != kRanks[b.kind]) return kRanks[a.kind] - kRanks[b.kind];
   if (kRanks[a.kind] != 1) return a.View().compare(b.View());
   if (a.kind == Cell::Real) return b.kind == Cell::Real ? Order(a.r, b.r) : -CompareIntegerWithReal(b.i, a.r);

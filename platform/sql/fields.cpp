@@ -1,5 +1,6 @@
 #include "sql/fields.h"
 
+#include "base/enum_values.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "com/stream.h"
@@ -33,6 +34,7 @@ constexpr Representation kRepresentations[] = {
     {Cell::Text, VT_DATE},     // TimeOnly
     {Cell::Text, VT_UNKNOWN},  // TimestampOffset
 };
+static_assert(std::size(kRepresentations) == ValueCount<FieldType>());
 
 Representation RepresentationOf(FieldType type) {
   const auto code = static_cast<size_t>(type);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/caller.h"
+#include "base/enum_values.h"
 #include "base/process.h"
 #include "edit/edit_parameters.h"
 #include "geodatabase/edits.h"
@@ -45,6 +46,7 @@ constexpr KindFacts kKinds[] = {
     {"Calculate", kRowsChanged},
     {"Append", 0},
 };
+static_assert(std::size(kKinds) == ValueCount<EditOperationKind>());
 
 const KindFacts& FactsOf(EditOperationKind kind) { return kKinds[static_cast<size_t>(kind)]; }
 

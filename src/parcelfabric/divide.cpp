@@ -3,6 +3,7 @@
 #include <array>
 #include <chrono>
 
+#include "base/enum_values.h"
 #include "base/log.h"
 
 namespace orvane::parcelfabric {
@@ -23,6 +24,7 @@ constexpr struct {
               {"Add parcels from geometries timer:", "Add Parcels From Geometries Failed"},
               {"Add lines and points timer:", "Add Parcel Lines And Points Failed"},
               {"Update area timer:", "Update Area Failed"}};
+static_assert(std::size(kSteps) == ValueCount<DivideStep>());
 
 // "1:02:05.500"
 String FormatElapsedTime(std::chrono::milliseconds elapsed) {

@@ -1,5 +1,6 @@
 #include "request/jobs.h"
 
+#include "base/enum_values.h"
 #include "host/environment.h"
 #include "module/log.h"
 #include "request/answers.h"
@@ -8,6 +9,7 @@ namespace orvane {
 namespace {
 
 constexpr const char* kStateTexts[] = {"Pending", "InProgress", "Completed", "Failed"};
+static_assert(std::size(kStateTexts) == ValueCount<JobState>());
 
 JobState StateOf(JobStatus status) {
   if (status < JobStatus::Executing) return JobState::Pending;

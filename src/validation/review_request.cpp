@@ -19,6 +19,7 @@ constexpr struct {
   bool needsMessage = false;
 } kKinds[] = {{Msg::MissingFeature}, {Msg::AddFeature},  {Msg::ChangeSubtype, true}, {Msg::DeleteFeature},
               {Msg::MoveFeature},    {Msg::ReshapeArea}, {Msg::ReshapeLine},         {std::nullopt, true}};
+static_assert(std::size(kKinds) == std::size(validationWriteErrorTypes));
 
 // One that an error table can hold, and that has some extent.
 bool IsValidGeometry(Shape shape) {

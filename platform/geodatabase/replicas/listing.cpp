@@ -1,7 +1,5 @@
 // Replicas as clients see them: in JSON, and as the value objects of SOAP.
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "com/class_table.h"
 #include "geodatabase/replicas.h"
@@ -129,9 +127,8 @@ void DescribeGenerations(const ReplicaDataset& dataset, IJSONObject* layer) {
 }
 
 void DescribeRows(const ReplicaDataset& dataset, IJSONObject* layer) {
-  constexpr const char* kQueryOptions[] = {"none", "all", "useFilter"};
   layer->Put(c_name, dataset.layerName);
-  layer->Put("queryOption", kQueryOptions[std::clamp(static_cast<int>(dataset.rows), 0, 2)]);
+  layer->Put("queryOption", TextOf(queryOptions, static_cast<int32_t>(dataset.rows)));
   layer->Put("useGeometry", dataset.useGeometry);
   layer->Put("includeRelated", dataset.includeRelated);
 }

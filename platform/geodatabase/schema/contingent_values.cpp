@@ -1,5 +1,6 @@
 #include "geodatabase/schema/contingent_values.h"
 
+#include "base/enum_values.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/contingent_values.pb.h"
@@ -21,6 +22,7 @@ using Message = kelvoPBuffer::ContingentValues;
 
 // By Entry::Kind.
 constexpr std::string_view kKindNames[] = {"any", "null", "code", "range"};
+static_assert(std::size(kKindNames) == ValueCount<Entry::Kind>());
 
 // The one JSON form, in the catalogue and in answers: [{"type": "code", "code": 2}, {"type": "any"},
 // {"type": "null"}, {"type": "range", "min": 1, "max": 5}].

@@ -1,5 +1,6 @@
 #include "geodatabase/schema/real_table.h"
 
+#include "base/enum_values.h"
 #include "base/log.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/cell_types.h"
@@ -158,6 +159,7 @@ bool Serves(const Domain& known, const Domain& told) {
 // GeoPackage's constraints have no type, as our domains do: one for texts and numbers becomes two domains.
 DomainPtr DomainFor(FileReader& file, std::string_view constraint, FieldType type, Domains* domains) {
   static constexpr const char* kKinds[] = {"", "_integer", "_real", "_text", "_blob", "_date"};
+  static_assert(std::size(kKinds) == ValueCount<Cell::Kind>());
   const Cell::Kind kind = CellKindOf(type);
   std::shared_ptr<Domain> told;
   String name(constraint);
@@ -197,7 +199,7 @@ bool ReadRealTable(FileReader& file, DatasetEntry* entry, TableInfo* info) {
     const bool isOfClient = ReadsOnlyStoredTables(connection);
     if (error.code != E_DATABASE || isOfClient || !(entry->isView || isVirtual)) throw;
     ServerLogger::LogMessage(
-        2, "ReadCatalogue", 0,
+        kLogDegraded, "ReadCatalogue", 0,
         Format("The %s '%s' is left out: %s", isVirtual ? "table" : "view", entry->tableName, error.text));
     return false;
   }

@@ -1,5 +1,6 @@
 #include "geodatabase/validation/error_tables.h"
 
+#include "base/enum_values.h"
 #include "base/text.h"
 #include "geodatabase/each_row.h"
 #include "geodatabase/feature_mentions.h"
@@ -26,6 +27,7 @@ constexpr struct {
     {"GDB_ValidationLineErrors", "Line errors", GeometryType::Polyline},
     {"GDB_ValidationPolygonErrors", "Polygon errors", GeometryType::Polygon},
 };
+static_assert(std::size(kTables) == ValueCount<ErrorType>() && std::size(kErrorTypes) == ValueCount<ErrorType>());
 
 // By Column.
 constexpr struct {
@@ -46,6 +48,7 @@ constexpr struct {
     {"LEVEL_ID", FieldType::String},
     {"shape", FieldType::Geometry},
 };
+static_assert(std::size(kColumns) == ValueCount<Column>());
 
 constexpr char kCreatorColumn[] = "FeatureCreator";
 // Of a row that has no creator, and that only administrators see where rows are private.

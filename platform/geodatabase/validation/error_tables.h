@@ -10,7 +10,7 @@ namespace kelvo::errorTables {
 
 // Those of every error table, in their order. Tables with shapes have "shape" behind them, and then comes the
 // tracked creator, which older files lack.
-enum Column {
+enum Column : int {
   kObjectId,
   kGlobalId,
   kErrorStatus,

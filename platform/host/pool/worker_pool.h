@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <deque>
 #include <functional>
 #include <list>
@@ -9,6 +10,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/enum_values.h"
 #include "host/pool/signal.h"
 #include "host/service_instance.h"
 
@@ -78,7 +80,7 @@ class WorkerPool {
   std::list<Worker> m_workers;
   std::vector<Worker*> m_idle;  // The last one has the warmest caches.
   std::deque<Task*> m_waiting;
-  std::array<size_t, 3> m_usual = {};  // Taken places, by the kind of work.
+  std::array<size_t, ValueCount<WorkKind>()> m_usual = {};  // Taken places, by the kind of work.
   size_t m_beyond = 0;
   std::vector<size_t> m_callers;  // Who have them.
   bool m_closed = false;

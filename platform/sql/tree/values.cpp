@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/enum_values.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "sql/moments.h"
@@ -15,6 +16,7 @@ constexpr size_t kMaxRereadBytes = 16 << 20;
 
 Type TypeOfCell(const Cell& cell) {
   constexpr Type kByKind[] = {Type::Unknown, Type::Integer, Type::Real, Type::Text, Type::Bytes, Type::Date};
+  static_assert(std::size(kByKind) == ValueCount<Cell::Kind>());
   return kByKind[cell.kind];
 }
 
@@ -95,8 +97,9 @@ FieldType FieldTypeOf(Type type) {
   constexpr FieldType kByType[] = {
       FieldType::String, FieldType::BigInteger, FieldType::BigInteger, FieldType::Double,   FieldType::String,
       FieldType::GUID,   FieldType::Date,       FieldType::DateOnly,   FieldType::TimeOnly, FieldType::TimestampOffset,
-      FieldType::Blob};
-  return IsInterval(type) ? FieldType::BigInteger : kByType[static_cast<size_t>(type)];
+      FieldType::Blob,   FieldType::BigInteger, FieldType::BigInteger};
+  static_assert(std::size(kByType) == ValueCount<Type>());
+  return kByType[static_cast<size_t>(type)];
 }
 
 Cell FiniteOrNull(double value) { return std::isfinite(value) ? Cell::OfReal(value) : Cell(); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/enum_values.h"
 #include "com/error_info.h"
 #include "layer/queries.h"
 #include "layer/versioned_table.h"
@@ -19,6 +20,7 @@ void FailUnsupported(const GraphicFeatureLayer& layer, std::string_view operatio
 
 void CheckEditable(const GraphicFeatureLayer& layer, EditKind kind) {
   constexpr const char* kWords[] = {"create", "update", "delete", "calculate", "append"};
+  static_assert(std::size(kWords) == ValueCount<EditKind>());
   if (!TakesEdits(layer, kind)) FailUnsupported(layer, kWords[static_cast<size_t>(kind)]);
 }
 
