@@ -136,6 +136,12 @@ bool ReadEntry(IJSONObject* entry, TextSearch* search) {
 const ValueType ValueTraits<TextSearch>::kType = {kTextSearchClass, "TextSearch", kTextSearchMembers};
 const ValueType ValueTraits<QueryFilter>::kType = {kQueryFilterClass, "QueryFilter", kFilterMembers};
 
+bool Seeks(const QueryFilter& filter) {
+  return filter.ids || !filter.keyField.empty() || !filter.keys.empty() || filter.geometry || !filter.text.empty();
+}
+
+bool HasCriterion(const QueryFilter& filter) { return !filter.where.IsEmpty() || Seeks(filter); }
+
 ComPtr<IQueryFilter> MakeFilter(QueryFilter filter) { return MakeObject(std::move(filter)); }
 
 constinit const ParameterName kTextSearchNames[] = {

@@ -70,6 +70,11 @@ struct QueryFilter {
   std::vector<TextSearch> text;
 };
 
+// Whether it leaves out rows by more than `where`.
+bool Seeks(const QueryFilter& filter);
+// Whether it leaves any row out.
+bool HasCriterion(const QueryFilter& filter);
+
 template <>
 struct ValueTraits<QueryFilter> {
   static constexpr Guid kIids[] = {

@@ -18,8 +18,7 @@ namespace {
 bool Says(const Condition& where, std::string_view equation) { return Replace(where.Text(), " ", "") == equation; }
 
 bool AsksForEstimate(const QueryFilter& filter) {
-  return Says(filter.where, "9999=9999") && !filter.distinct && !filter.ids && filter.keyField.empty() &&
-         !filter.geometry && !filter.time && filter.text.empty();
+  return Says(filter.where, "9999=9999") && !filter.distinct && !filter.time && !Seeks(filter);
 }
 
 // The class holds shapes of any type, and the layer only those of its own.

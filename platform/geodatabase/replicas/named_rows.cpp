@@ -99,9 +99,8 @@ String NamedRows::RenewIds() const {
 String NamedRows::ValueOf(const Share& share, const Field& field) const {
   return InCopy(share, field, "d.", [](const Share& named, const String& id) {
     return Format(
-        "SELECT r.rowid FROM kelvo_named n JOIN main.%s r ON r.%s = n.global_id WHERE n.class_id = %d AND n.object_id "
-        "= "
-        "%s",
+        "SELECT r.rowid FROM kelvo_named n JOIN main.%s r ON r.%s = n.global_id "
+        "WHERE n.class_id = %d AND n.object_id = %s",
         QuoteName(named.name), QuoteName(named.GlobalIdName()), named.entry->id, id);
   });
 }

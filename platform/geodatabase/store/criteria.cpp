@@ -160,8 +160,6 @@ bool SelectsOneType(const TableInfo& info, GeometryType type) {
          type != GeometryType::None;
 }
 
-bool HasKeys(const QueryFilter& filter) { return !filter.keyField.empty() || !filter.keys.empty(); }
-
 }  // namespace
 
 SearchedClass::SearchedClass(ITable& table) : SearchedClass(table, table.GetSource()) {}
@@ -173,7 +171,7 @@ void AppendCriteria(const SearchedClass& searched, const QueryFilter& filter, Sq
   const auto next = [&] { return &where->Separate(" AND "); };
   for (const ExpressionPtr& test : filter.where.Read(searched.Info().fields)) *next() << test;
   if (filter.ids) AppendIds(searched, *filter.ids, next());
-  if (HasKeys(filter)) AppendKeys(searched, filter, next());
+  if (!filter.keyField.empty() || !filter.keys.empty()) AppendKeys(searched, filter, next());
   SqlText place, near;
   if (filter.geometry) AppendPlace(searched, filter, &near, &place);
   for (const TextSearch& search : filter.text) {
@@ -204,10 +202,6 @@ QueryFilter WithKey(std::string_view field, const Cell& key) {
   if (key.kind == Cell::Real) filter.keys.push_back(Variant(key.r).AsText());
   if (key.kind == Cell::Date) filter.keys.push_back(DateText(ToDate(key.i)));
   return filter;
-}
-
-bool HasCriterion(const QueryFilter& filter) {
-  return !filter.where.IsEmpty() || filter.ids || HasKeys(filter) || filter.geometry || !filter.text.empty();
 }
 
 }  // namespace kelvo

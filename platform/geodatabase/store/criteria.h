@@ -38,7 +38,5 @@ void AppendPage(int64_t offset, int64_t count, SqlText* sql);
 
 // The rows in which the field holds that value; none for null.
 QueryFilter WithKey(std::string_view field, const Cell& key);
-// Whether it leaves any row out.
-bool HasCriterion(const QueryFilter& filter);
 
 }  // namespace kelvo

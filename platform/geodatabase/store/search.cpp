@@ -120,10 +120,6 @@ void AppendOrderAndPage(const SearchedClass& searched, const QueryFilter& filter
   AppendPage(filter.offset, filter.count + oneMore, sql);
 }
 
-bool Seeks(const QueryFilter& filter) {
-  return filter.ids || filter.geometry || !filter.keyField.empty() || !filter.text.empty();
-}
-
 // Whether the state is another than the plain table's, a search reads all of it, and few rows differ.
 bool ScansNearlyPlainRows(const SearchedClass& searched, const QueryFilter& filter) {
   if (Seeks(filter) || searched.source.changed.empty()) return false;

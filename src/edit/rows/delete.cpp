@@ -19,15 +19,9 @@ class Deleter {
  public:
   Deleter(const GraphicFeatureLayer& layer, const EditOptions& options, std::span<const int64_t> ids,
           const QueryFilter* filter)
-      : m_layer(layer), m_options(options), m_ids(ids) {
-    if (filter) {
-      m_filter.where = filter->where;
-      m_filter.geometry = filter->geometry;
-      m_filter.relation = filter->relation;
-      m_filter.pattern = filter->pattern;
-      m_filter.time = filter->time;
-      m_filter.text = filter->text;
-    }
+      : m_layer(layer), m_options(options), m_ids(ids), m_filter(filter ? *filter : QueryFilter()) {
+    m_filter.ids.reset();
+    m_hasCriteria = HasCriterion(m_filter) || m_filter.time;
     m_filter.ids.emplace().AddAll(ids);
     m_filter.subFields = QuoteName(layer.HasGlobalIDField() ? layer.fields.globalIdPropName : layer.fields.oidPropName);
     for (size_t place = 0; place < ids.size(); ++place) m_firstPlace.emplace(ids[place], place);
@@ -87,8 +81,7 @@ class Deleter {
 
   // A client's criteria are tried only on rows that it may query: else the results would tell what hidden rows hold.
   ComPtr<ICursor> SearchRest(ITable* table) const {
-    const bool hasCriteria = !m_filter.where.IsEmpty() || m_filter.geometry || m_filter.time || !m_filter.text.empty();
-    if (!hasCriteria) return table->Search(m_filter);
+    if (!m_hasCriteria) return table->Search(m_filter);
     const PreparedQuery visible = Prepare(Access::Query);
     return visible.table->Search(visible.filter->Value());
   }
@@ -111,6 +104,7 @@ class Deleter {
   const EditOptions& m_options;
   const std::span<const int64_t> m_ids;
   QueryFilter m_filter;
+  bool m_hasCriteria = false;  // beside the ids
   std::unordered_map<int64_t, size_t> m_firstPlace;
   int64_t m_deleted = 0;
 };
