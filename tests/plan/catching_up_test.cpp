@@ -415,6 +415,25 @@ lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("siz
   EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", after), "size"), ElementsAre("No. 3", "007"));
 }
 
+TEST(CatchingUp, AColumnThatGivesWayToAnotherOfItsNameIsInThePast) {
+  const PlannedGeodatabase data(kTown);
+  const auto lots = data.Open("lots");
+  Insert(lots, {{"size", 3}});
+  const Moment before = data->GetMoment();
+  // As a desktop program refactors fields.
+  GdalScript(data.Path(), R"py(
+lots = data.GetLayer("lots")
+lots.CreateField(ogr.FieldDefn("new", ogr.OFTInteger))
+data.ExecuteSQL("UPDATE lots SET new = size * 2")
+lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
+lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("size", ogr.OFTInteger), ogr.ALTER_NAME_FLAG))py");
+  data->Refresh();
+  const Moment after = data->GetMoment();
+  Update(data.Open("lots"), 1, {{"size", 7}});
+  EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", before), "size"), ElementsAre("3"));
+  EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", after), "size"), ElementsAre("6"));
+}
+
 TEST(CatchingUp, ATableMadeAnewIsSearchedInFullAndItsRowsCountAsUnchanged) {
   // In the second case the triggers go along with the former table.
   for (const char* leave : {"DROP TABLE lots", "ALTER TABLE lots RENAME TO former"}) {

@@ -105,6 +105,7 @@ class ClassFollower {
   // For all classes before any is followed, since that writes rows too.
   void FindRows(Moment seen) {
     if (HasHistory(*m_entry)) {
+      TakeValuesOfNewColumns(seen);
       if (IsVersioned(m_entry->table->registration)) FreeTakenIds(seen);
       m_pairs = ReadDifferences(m_state, *m_state.HistoryOf(m_entry->id), 0, seen, kPresent);
       // To be counted at the end of the unit.
@@ -134,6 +135,19 @@ class ClassFollower {
   }
 
  private:
+  // To refactor a field, that program fills a new column, drops the old one, and gives its name to the new one. The
+  // triggers have copied the old one for as long as it was there.
+  void TakeValuesOfNewColumns(Moment seen) {
+    const ClassHistoryPtr history = m_state.HistoryOf(m_entry->id);
+    m_state.store.Execute(history->Sql(R"(
+        UPDATE $H SET fid = $H.fid $assignments FROM $T r WHERE r.$key = +$H.fid AND $H.h_version = 0 AND $H.h_from > ?
+          AND $H.h_to = $LIVE AND NOT $H.h_deleted AND (0 $images) IS NOT (0 $values))",
+                                       {{"assignments", history->Each(", $image = r.$column")},
+                                        {"images", history->Each(", " + history->images + ".$image")},
+                                        {"values", history->Each(", r.$column")}}),
+                          seen);
+  }
+
   // A row may have the id that a version has given to one of its own. That one makes way, or a post would take the two
   // for one.
   void FreeTakenIds(Moment seen) {
