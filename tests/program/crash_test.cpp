@@ -9,6 +9,7 @@
 #include "program/kills.h"
 #include "program/outside.h"
 #include "support/seed.h"
+#include "support/sound_file.h"
 
 namespace kelvo::test {
 namespace {

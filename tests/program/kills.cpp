@@ -10,9 +10,9 @@
 #include <random>
 #include <thread>
 
-#include "base/sqlite.h"
 #include "support/geodatabase.h"
 #include "support/seed.h"
+#include "support/sound_file.h"
 
 namespace kelvo::test {
 namespace {
@@ -80,21 +80,6 @@ bool IsBeingWritten(const String& file) {
   const bool held = fcntl(index, F_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
   close(index);
   return held;
-}
-
-void CheckFile(const String& file) {
-  constexpr std::pair<const char*, const char*> kChecks[] = {
-      {"PRAGMA integrity_check", "ok"},
-      {"SELECT count(*) FROM sqlite_master WHERE sql LIKE 'CREATE VIRTUAL TABLE%USING rtree%' AND "
-       "CASE WHEN rootpage = 0 AND type = 'table' AND name LIKE 'rtree%' THEN rtreecheck(name) END <> 'ok'",
-       "0"},
-      {"SELECT busy FROM kelvo_geodatabase", "0"},
-  };
-  SqliteConnection connection;
-  connection.Open(file, SqliteOpen::readOnly);
-  for (const auto& [sql, expected] : kChecks) {
-    ASSERT_EQ(connection.QueryValue<String>(sql), expected) << sql;
-  }
 }
 
 void KillInside(const KilledWork& victim, int kills) {

@@ -11,9 +11,6 @@ namespace kelvo::test {
 // Whether another process is inside a write transaction on the file.
 bool IsBeingWritten(const String& file);
 
-// Fails the test unless SQLite, the spatial indexes and the catalogue are sound.
-void CheckFile(const String& file);
-
 // One piece of work, done again and again.
 struct KilledWork {
   String file;

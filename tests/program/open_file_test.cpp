@@ -4,11 +4,11 @@
 #include <future>
 #include <random>
 
-#include "program/kills.h"
 #include "program/outside.h"
 #include "support/gdal.h"
 #include "support/running_program.h"
 #include "support/seed.h"
+#include "support/sound_file.h"
 #include "support/test_service.h"
 
 namespace kelvo::test {

@@ -4,6 +4,7 @@
 #include "base/process.h"
 #include "support/gdal.h"
 #include "support/paths.h"
+#include "support/sound_file.h"
 #include "support/test_service.h"
 
 namespace kelvo::test {
@@ -55,6 +56,11 @@ HttpAnswer Subscriber::Answer(HttpRequest& request) const {
   const std::lock_guard lock(m_mutex);
   m_messages.push_back(body);
   return {200};
+}
+
+void Office::TearDown() {
+  m_program.reset();
+  if (std::filesystem::exists(data)) CheckFile(data);
 }
 
 void Office::MakeWells() const {

@@ -50,6 +50,9 @@ class Subscriber : public HttpResponder {
 // One data file and its service. The accounts are ann, bob and the administrator root.
 class Office : public ::testing::Test {
  protected:
+  // Whatever the day has brought, the file must be sound.
+  void TearDown() override;
+
   // The table "wells": one, two and three, 10, 20 and 30 deep, each with a text in the column "secret".
   void MakeWells() const;
   // As another program edits a file.

@@ -12,6 +12,7 @@
 #include "geometry/geometry.h"
 #include "geometry/stored.h"
 #include "support/gdal.h"
+#include "support/sound_file.h"
 
 namespace kelvo::test {
 namespace {
@@ -253,6 +254,10 @@ TestGeodatabase::TestGeodatabase(ForeignSql sql) {
 TestGeodatabase::TestGeodatabase(const path& file) {
   std::filesystem::copy_file(file, m_path);
   m_workspace = Connect();
+}
+
+TestGeodatabase::~TestGeodatabase() {
+  if (std::filesystem::exists(m_path)) EXPECT_OK(Guarded([&] { CheckFile(m_path); }));
 }
 
 ComPtr<IWorkspace> TestGeodatabase::Connect() const { return OpenWorkspace(kGeoPackageFactory, m_path); }

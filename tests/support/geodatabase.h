@@ -102,6 +102,8 @@ class TestGeodatabase {
   static TestGeodatabase Foreign(std::string_view sql) { return TestGeodatabase(ForeignSql{sql}); }
   // A copy of that file, of the sample for instance.
   static TestGeodatabase CopyOf(const path& file) { return TestGeodatabase(file); }
+  // Whatever the test has done, the file must be sound (sound_file.h).
+  ~TestGeodatabase();
 
   const String& Path() const { return m_path; }
   const path& Folder() const { return m_folder.Path(); }
