@@ -1,5 +1,6 @@
 #pragma once
 
+#include "faces/controller_tables.h"
 #include "layer/graphic_feature_layer.h"
 #include "map/map.h"
 #include "module/com_object.h"
@@ -22,8 +23,10 @@ struct IGraphicFeatureLayer : Extends<IDataObjectTable> {
 };
 
 // The layer itself with its doors. Streams and XML carry what describes it, not its data.
-class LayerObject final : public ComObject<GraphicFeatureLayer, IGraphicFeatureLayer, IMapTableTimeInfo, IPersistStream,
-                                           IXMLSerialize, DocumentVersionSupport, INoPersistInMireloDocument> {
+class LayerObject final
+    : public ComObject<GraphicFeatureLayer, IGraphicFeatureLayer, IMapTableTimeInfo, IPersistStream, IXMLSerialize,
+                       DocumentVersionSupport, INoPersistInMireloDocument, IUtilityNetworkTableImpl,
+                       IParcelDatasetTableImpl, ITopologyTableImpl, ITraceNetworkTableImpl, INetworkDatasetTableImpl> {
  public:
   // Table or FeatureLayer.
   explicit LayerObject(OrvaneLayerType mode = OrvaneLayerType::FeatureLayer) : ComObject(mode) {}

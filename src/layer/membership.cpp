@@ -78,8 +78,10 @@ void KeepNetworkDatesInUtc(GraphicFeatureLayer& layer) {
 
 }  // namespace
 
-void InitMembership(GraphicFeatureLayer& layer) {
-  layer.membership = MembershipOf(layer.source.table);
+void InitMembership(GraphicFeatureLayer& layer) { PutMembership(layer, MembershipOf(layer.source.table)); }
+
+void PutMembership(GraphicFeatureLayer& layer, const Membership& membership) {
+  layer.membership = membership;
   const ClassRole role = layer.membership.role;
   if (layer.membership.controller == kUtility) KeepNetworkDatesInUtc(layer);
   if (EditsOf(layer) == kNothing) layer.source.isEditable = false;

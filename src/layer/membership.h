@@ -9,6 +9,8 @@ namespace orvane {
 
 // The last step of a layer's start.
 void InitMembership(GraphicFeatureLayer& layer);
+// The layer follows it as if its data said so.
+void PutMembership(GraphicFeatureLayer& layer, const Membership& membership);
 
 // One that comes with a utility or trace network under a fixed id, and that the service's root does not list.
 bool IsSystemLayer(const GraphicFeatureLayer& layer);

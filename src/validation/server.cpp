@@ -46,7 +46,7 @@ void CheckCapabilities(Call& call) {
 constexpr ClassIdentity kValidationServerClass = {"70746902-C61E-4522-A30C-46A6CA91A9F5"_guid, "ValidationServer",
                                                   nullptr, "kelvoVedrix.ValidationServer"};
 
-class ValidationServer final : public ComObject<SiblingServer, IValidationServer> {
+class ValidationServer final : public ComObject<SiblingServer, IValidationServer, IRESTCallback> {
  public:
   ValidationServer()
       : ComObject(kValidationServerClass.name, "Evaluate",
@@ -56,6 +56,9 @@ class ValidationServer final : public ComObject<SiblingServer, IValidationServer
 
   HRESULT Connect(IUnknown* mapServer) noexcept override {
     return Guarded([&] { ConnectTo(query<IMapServer>(mapServer)); });
+  }
+  HRESULT TakesCallback(std::string_view, std::string_view, std::string_view operation) noexcept override {
+    return EqualNoCase(operation, c_updateErrors) || EqualNoCase(operation, "validate") ? S_OK : E_NOTIMPL;
   }
 };
 

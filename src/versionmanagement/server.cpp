@@ -68,7 +68,7 @@ constexpr ClassIdentity kVersionManagementServerClass = {"63F46902-C61E-4522-A30
                                                          "VersionManagementServer", nullptr,
                                                          "kelvoVedrix.VersionManagementServer"};
 
-class VersionManagementServer final : public ComObject<SiblingServer, IVersionManagementServer> {
+class VersionManagementServer final : public ComObject<SiblingServer, IVersionManagementServer, IRESTCallback> {
  public:
   VersionManagementServer()
       : ComObject(kVersionManagementServerClass.name, "Reconcile",

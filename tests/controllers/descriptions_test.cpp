@@ -1,3 +1,5 @@
+#include "faces/layer_object.h"
+#include "service/graphic_orvane.h"
 #include "water.h"
 
 namespace kelvo::test {
@@ -50,6 +52,45 @@ TEST_F(WaterNetwork, IsDescribedWithItsSystemLayers) {
   for (const char* operation : {"queryDomains", "getEstimates"}) {
     EXPECT_EQ(Service().Ask("", operation, R"({"layers": [0, 5]})").Error(), "absent") << operation;
   }
+}
+
+// As a caller in the process learns it.
+template <class Interface>
+std::pair<bool, int32_t> MemberAndKind(IUnknown* layer) {
+  std::pair<bool, int32_t> told;
+  const auto table = query<Interface>(layer);
+  Must(table->get_IsMember(&told.first));
+  Must(table->get_Kind(&told.second));
+  return told;
+}
+
+TEST_F(WaterNetwork, GivesEachLayerItsKind) {
+  const std::pair<int, int32_t> kinds[] = {{kValves, 0}, {kDirtyAreas, 4}, {kAssociations, 5}, {500009, 13}};
+  for (const auto& [id, kind] : kinds) {
+    IUnknown* const layer = AsUnknown(Service().Service().layers.GetLayer(id));
+    EXPECT_EQ(MemberAndKind<orvane::IUtilityNetworkTableImpl>(layer), std::pair(true, kind)) << id;
+    EXPECT_EQ(MemberAndKind<orvane::ITraceNetworkTableImpl>(layer), std::pair(false, 0)) << id;
+  }
+}
+
+// Whether such a layer's shapes can be edited, and whether it goes offline.
+template <class Interface>
+std::pair<bool, bool> AfterPutting(int32_t kind) {
+  const auto layer = Make<orvane::LayerObject>();
+  Must(query<Interface>(layer)->put_Kind(kind));
+  EXPECT_EQ(MemberAndKind<Interface>(AsUnknown(layer)), std::pair(false, kind));
+  return {layer->settings.allowGeometryUpdates, !layer->versioning.excludeFromSync};
+}
+
+TEST(Controllers, ALayerFollowsTheKindThatItIsGiven) {
+  EXPECT_EQ(AfterPutting<orvane::IUtilityNetworkTableImpl>(4), std::pair(false, false));
+  EXPECT_EQ(AfterPutting<orvane::IUtilityNetworkTableImpl>(6), std::pair(true, true));
+  EXPECT_EQ(AfterPutting<orvane::IUtilityNetworkTableImpl>(8), std::pair(true, false));
+  EXPECT_EQ(AfterPutting<orvane::ITraceNetworkTableImpl>(4), std::pair(false, false));
+  EXPECT_EQ(AfterPutting<orvane::INetworkDatasetTableImpl>(2), std::pair(false, false));
+  EXPECT_EQ(AfterPutting<orvane::ITopologyTableImpl>(1), std::pair(false, true));
+  EXPECT_EQ(AfterPutting<orvane::IParcelDatasetTableImpl>(1), std::pair(true, true));
+  EXPECT_EQ(query<orvane::IParcelDatasetTableImpl>(Make<orvane::LayerObject>())->put_Kind(2), E_INVALIDARG);
 }
 
 TEST(Controllers, EachKindNamesItsLayers) {

@@ -57,6 +57,10 @@ TEST_F(Server, WorksWithoutAHostOnceItIsConnectedAndKeepsItsFirstCapabilities) {
   EXPECT_OK(query<orvane::IValidationServer>(validation)->Connect(map));
   EXPECT_EQ(ask(validation, "ReEvaluate", "evaluate"), 200);
   EXPECT_EQ(ask(validation, "updateErrors", "updateErrors"), 403);
+
+  EXPECT_EQ(query<orvane::IRESTCallback>(versions)->TakesCallback("", "", "updateErrors"), E_NOTIMPL);
+  EXPECT_EQ(query<orvane::IRESTCallback>(validation)->TakesCallback("", "", "UPDATEERRORS"), S_OK);
+  EXPECT_EQ(query<orvane::IRESTCallback>(validation)->TakesCallback("", "", "evaluate"), E_NOTIMPL);
 }
 
 TEST(ServerWithoutBranches, SaysSo) {
