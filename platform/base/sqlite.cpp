@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "base/deadline.h"
+#include "base/log.h"
 #include "base/sqlite_journal.h"
 #include "base/sqlite_mapping.h"
 #include "base/text.h"
@@ -36,6 +37,23 @@ HRESULT CodeOfFailure(int result) {
 
 // SQLite takes a null pointer for NULL.
 const char* DataOf(std::string_view bytes) { return bytes.data() ? bytes.data() : ""; }
+
+constexpr char kLogMethod[] = "SQLite";
+
+// As it is about to run. Values are bound, so its text has none; what begins like a comment runs inside another.
+int LogStatement(unsigned, void*, void*, void* text) {
+  const std::string_view sql = static_cast<const char*>(text);
+  if (!sql.starts_with("--")) ServerLogger::LogMessage(kLogEverything, kLogMethod, S_OK, sql);
+  return 0;
+}
+
+// Locks, constraints and the deadline are for the caller to judge; any other failure is a fault of ours or of the file.
+void LogFailedStatement(int result, const std::exception& failure, std::string_view sql) {
+  const HRESULT code = CodeOfFailure(result);
+  const int32_t level = code == E_DATABASE ? kLogDegraded : kLogEverything;
+  if (ServerLogger::WillLog(level))
+    ServerLogger::LogMessage(level, kLogMethod, code, Format("%s -- %s", Trim(sql), failure.what()));
+}
 
 }  // namespace
 
@@ -72,7 +90,8 @@ bool SqliteStatement::Next() {
   const int result = sqlite3_step(m_handle);
   try {
     CheckSqlite(result, sqlite3_db_handle(m_handle));
-  } catch (...) {
+  } catch (const std::exception& failure) {
+    LogFailedStatement(result, failure, sqlite3_sql(m_handle));
     // A statement that met a lock stays active, and would keep its transaction from ending.
     Reset();
     throw;
@@ -123,6 +142,8 @@ void SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t busy
   sqlite3_busy_timeout(opened.m_handle, busyMilliseconds);
   // Else a quoted column that does not exist reads as a text.
   sqlite3_db_config(opened.m_handle, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);
+  if (ServerLogger::WillLog(kLogEverything))
+    sqlite3_trace_v2(opened.m_handle, SQLITE_TRACE_STMT, LogStatement, nullptr);
   *this = std::move(opened);
 }
 
@@ -153,22 +174,35 @@ void SqliteConnection::Close() noexcept {
   sqlite3_close_v2(std::exchange(m_handle, nullptr));
 }
 
-SqliteStatement SqliteConnection::Compile(std::string_view sql) {
+SqliteStatement SqliteConnection::CompileNext(const char** sql, int size) {
   if (!m_handle) Fail(E_POINTER);
+  const char* const start = *sql;
   sqlite3_stmt* handle = nullptr;
-  const char* tail = nullptr;
-  const int result = sqlite3_prepare_v2(m_handle, DataOf(sql), static_cast<int>(sql.size()), &handle, &tail);
+  const int result = sqlite3_prepare_v2(m_handle, start, size, &handle, sql);
   SqliteStatement compiled(handle);
-  CheckSqlite(result, m_handle);
-  if (!compiled || !Trim(sql.substr(tail - DataOf(sql))).empty()) {
+  try {
+    CheckSqlite(result, m_handle);
+  } catch (const std::exception& failure) {
+    LogFailedStatement(result, failure, {start, *sql});
+    throw;
+  }
+  return compiled;
+}
+
+SqliteStatement SqliteConnection::Compile(std::string_view sql) {
+  const char* rest = DataOf(sql);
+  SqliteStatement compiled = CompileNext(&rest, static_cast<int>(sql.size()));
+  if (!compiled || !Trim(sql.substr(rest - DataOf(sql))).empty()) {
     Fail(E_DATABASE, "Exactly one SQL statement is expected.");
   }
   return compiled;
 }
 
 void SqliteConnection::Execute(std::string_view sql) {
-  if (!m_handle) Fail(E_POINTER);
-  CheckSqlite(sqlite3_exec(m_handle, String(sql).c_str(), nullptr, nullptr, nullptr), m_handle);
+  const String script(sql);
+  for (const char* rest = script.c_str(); *rest;) {
+    if (SqliteStatement statement = CompileNext(&rest, -1)) statement.Run();
+  }
 }
 
 int64_t SqliteConnection::LastInsertId() const noexcept { return m_handle ? sqlite3_last_insert_rowid(m_handle) : 0; }

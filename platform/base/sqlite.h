@@ -107,7 +107,8 @@ class SqliteStatement {
 
 enum class SqliteOpen { readOnly, readWrite, create };
 
-// For one thread at a time: it has no mutex. A name in double quotes is always a name, never a text.
+// For one thread at a time: it has no mutex. A name in double quotes is always a name, never a text. One that is opened
+// while the log has everything writes its statements there.
 class SqliteConnection {
  public:
   SqliteConnection() = default;
@@ -156,6 +157,8 @@ class SqliteConnection {
   friend class SqliteStatement;
 
   SqliteStatement Compile(std::string_view sql);
+  // The first statement of a text, which then begins behind it. Null where only blanks and comments are left.
+  SqliteStatement CompileNext(const char** sql, int size);
 
   sqlite3* m_handle = nullptr;
   int32_t m_busyMilliseconds = 0;

@@ -1,15 +1,19 @@
 #include "base/sqlite.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sqlite3.h>
 
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "com/error_info.h"
+#include "json/document.h"
 #include "support/geodatabase.h"
 
 namespace kelvo {
 namespace {
+
+using ::testing::ElementsAre;
 
 class Sqlite : public testing::Test {
  protected:
@@ -104,6 +108,29 @@ TEST_F(Sqlite, SavepointsRestoreTheirRowsWhateverTheSizeOfTheJournal) {
   }
   outer.Rollback();
   EXPECT_EQ(marks(), 1000);
+}
+
+TEST_F(Sqlite, TheLogTellsStatementsWithoutTheirValues) {
+  std::vector<String> lines;
+  SetLogSink([&](std::string_view line) { lines.emplace_back(line); });
+  const auto told = [&] {
+    std::vector<String> texts;
+    for (const String& line : std::exchange(lines, {}))
+      texts.push_back(*Member<String>(ParseJSON(line), "level") + " " + *Member<String>(ParseJSON(line), "text"));
+    return texts;
+  };
+  Insert(1);
+  EXPECT_EQ(Guarded([&] { m_database.Execute("DELETE FROM t; DELETE FROM missing; DROP TABLE t"); }), E_DATABASE);
+  EXPECT_THAT(told(), ElementsAre("2 DELETE FROM missing; -- no such table: missing"));
+
+  SetLogLevel(kLogEverything);
+  m_database.Open(m_file, SqliteOpen::readWrite);
+  Insert(4711);
+  EXPECT_EQ(Guarded([&] { Insert(4711); }), E_FIELD_VALUE);
+  SetLogLevel(kLogNotable);
+  SetLogSink({});
+  const String insert = "100 INSERT INTO t VALUES (?)";
+  EXPECT_THAT(told(), ElementsAre(insert, insert, insert + " -- UNIQUE constraint failed: t.v"));
 }
 
 // A thousand notes on some 150 pages, and a reader that has none of them in its cache.
