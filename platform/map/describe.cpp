@@ -97,15 +97,13 @@ void QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJ
   json->Put("attributed", query<ITable>(link) != nullptr);
 }
 
-HRESULT BufferFilter(QueryFilter* filter, double distance, std::string_view unitName) {
+Shape BufferOf(const Shape& shape, double distance, std::string_view unitName) {
   const int32_t unit = CodeOfNoCase(units, unitName).value_or(0);
-  if (!unitName.empty() && unit == 0) return Refuse(E_INVALIDARG, Format("The unit '%s' is not known.", unitName));
-  if (!(distance >= 0)) return Refuse(E_INVALIDARG, "The distance must not be negative.");
-  if (!filter || !filter->geometry || distance == 0) return S_OK;
-
-  ISpatialReference* reference = filter->geometry->reference;
+  if (!unitName.empty() && unit == 0) Fail(E_INVALIDARG, Format("The unit '%s' is not known.", unitName));
+  if (!(distance >= 0)) Fail(E_INVALIDARG, "The distance must not be negative.");
+  ISpatialReference* reference = shape.reference;
   const double metresPerUnit = unit != 0 ? kMetresPerUnit[unit] : reference ? reference->LinearUnit().factor : 1;
-  return Guarded([&] { filter->geometry = Buffer(*filter->geometry, distance * metresPerUnit); });
+  return Buffer(shape, distance * metresPerUnit);
 }
 
 }  // namespace kelvo

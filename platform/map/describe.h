@@ -25,8 +25,8 @@ struct RelationshipClassWithLayerIDs {
 };
 void QueryRelationship(int32_t id, const RelationshipClassWithLayerIDs& ends, IJSONObject* json);
 
-// The filter's geometry becomes its buffer. `units` is a name of the table `units` in any case, or empty for the unit
-// of the geometry's reference (metres where that has none). An unknown unit or a negative distance: E_INVALIDARG.
-HRESULT BufferFilter(QueryFilter* filter, double distance, std::string_view units);
+// `units` is a name of the table `units` in any case, or empty for the unit of the shape's reference (metres where that
+// has none). An unknown unit or a negative distance: E_INVALIDARG.
+Shape BufferOf(const Shape& shape, double distance, std::string_view units);
 
 }  // namespace kelvo

@@ -2,9 +2,7 @@
 
 #include "geodatabase/history.h"
 #include "geodatabase/time_transformer.h"
-#include "geometry/unreadable_reference.h"
 #include "map/client_filter.h"
-#include "map/describe.h"
 #include "map/row_access.h"
 
 namespace kelvo {
@@ -62,8 +60,7 @@ LayerView OpenLayerView(IMapServer* server, int32_t layerId, std::string_view ve
   view.outputRules = &server->GetOutputRules();
   const TableInfoPtr info = view.table->Info();
   view.dates = DateZone::Of(view.zone, UtcFields(info->tracking));
-  view.givenReference = view.table->GetSpatialReference();
-  if (ReasonUnreadable(view.givenReference).empty()) view.givenReference = server->GetMap()->GetSpatialReference();
+  view.givenReference = server->GetMap()->ReferenceFor(view.table->GetSpatialReference());
   view.published = GetPublishedFields(view.layer, *info);
   const String reach = GetMentionAccess(view.layer->Ownership(), view.table, CurrentCaller(), Access::Query);
   view.restriction = And(reach, GetRowAccess(view.layer, CurrentCaller(), Access::Query).Where());
@@ -77,14 +74,10 @@ void Narrow(LayerView* view, std::string_view condition) {
 }
 
 QueryFilter ChooseRows(const LayerView& view, const RowCriteria& criteria) {
-  QueryFilter filter = FilterOf(criteria);
+  QueryFilter filter = FilterOf(criteria, view.givenReference);
   filter.time = criteria.time;
   if (criteria.fullText) filter.text = *criteria.fullText;
-  filter = ReadClientFilter(ScopeOf(view), {}, std::move(filter));
-  if (!filter.geometry) return filter;
-  if (!IsUsable(filter.geometry->reference)) filter.geometry->reference = view.givenReference;
-  if (criteria.distance != 0) ThrowIfFailed(BufferFilter(&filter, criteria.distance, criteria.units));
-  return filter;
+  return ReadClientFilter(ScopeOf(view), {}, std::move(filter));
 }
 
 // Cell by cell, since several may show the same field.

@@ -20,7 +20,7 @@ struct LayerView {
   // Of the stored dates; null for UTC.
   ComPtr<ITimeReference> zone;
   DateZonePtr dates;
-  // Of a geometry that names none: the map's, as for all queries.
+  // Of a geometry that names none.
   ComPtr<ISpatialReference> givenReference;
   // Of the server, which must outlive the view.
   const OutputRules* outputRules = nullptr;

@@ -1,5 +1,6 @@
 #include "map/map.h"
 
+#include "geometry/unreadable_reference.h"
 #include "json/vocabulary.h"
 #include "map/controller_types.h"
 #include "map/layer_entries.h"
@@ -113,6 +114,12 @@ ComPtr<ISpatialReference> IMap::GetSpatialReference() {
     if (ComPtr<ISpatialReference> ofTable = table ? table->GetSpatialReference() : nullptr) return ofTable;
   }
   return nullptr;
+}
+
+ComPtr<ISpatialReference> IMap::ReferenceFor(ISpatialReference* ofData) {
+  if (!ReasonUnreadable(ofData).empty()) return ofData;
+  const ComPtr<ISpatialReference> own = GetSpatialReference();
+  return IsUsable(own) ? own.Get() : ofData;
 }
 
 }  // namespace kelvo

@@ -21,6 +21,9 @@ class IMap final : public ClassObject<IMap> {
   Envelope GetExtent(bool full);
   // Null for a map without.
   ComPtr<ISpatialReference> GetSpatialReference();
+  // What the shapes of a layer are in where a client names no reference: the map's, if there is one. What cannot be
+  // read can only be shown as it is stored.
+  ComPtr<ISpatialReference> ReferenceFor(ISpatialReference* ofData);
   // In order of preference.
   const std::vector<ComPtr<IGeoTransformation>>& Transformations() const { return m_definition.transformations; }
 

@@ -48,10 +48,6 @@ ChosenRows Choose(IMapServer* map, const AskedLayer& layer, const RowCriteria& c
   return rows;
 }
 
-void RefuseNativeSql(SqlFormat format) {
-  if (format == SqlFormat::Native) Fail(RefuseParameter(E_PARAMETER_VALUE, "sqlFormat"));
-}
-
 // Or their number.
 bool AsksForRows(const QueryParameters& parameters) {
   return !parameters.returnExtentOnly && (parameters.returnCountOnly || !parameters.returnIdsOnly);
@@ -92,7 +88,6 @@ void RefuseGroupsWithoutStatistics(const QueryParameters& parameters) {
 String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParameters& parameters, ResultFormat format) {
   if (parameters.lod) Fail(E_INVALIDARG, "The layer has no levels of detail.");
   RefuseGroupsWithoutStatistics(parameters);
-  RefuseNativeSql(parameters.sqlFormat);
   // Only a feature service gives out ids and extents.
   if (!parameters.outStatistics && !AsksForRows(parameters)) {
     Fail(RefuseParameter(E_PARAMETER_VALUE, parameters.returnExtentOnly ? "returnExtentOnly" : "returnIdsOnly"));
@@ -104,7 +99,6 @@ String AnswerQuery(IMapServer* map, const AskedLayer& layer, const QueryParamete
 
 String AnswerAnalytics(IMapServer* map, const AskedLayer& layer, const AnalyticParameters& parameters,
                        ResultFormat format) {
-  RefuseNativeSql(parameters.sqlFormat);
   return WriteAnalytics(Choose(map, layer, parameters, parameters), parameters, format);
 }
 

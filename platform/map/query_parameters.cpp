@@ -2,13 +2,10 @@
 
 #include "geodatabase/feature_writers.h"
 #include "geodatabase/json_requests.h"
+#include "map/describe.h"
 
 namespace kelvo {
 namespace {
-
-// Any other word leaves the default, as it always did.
-template <class P>
-constexpr ParameterKey<P> kSqlFormat = {"sqlFormat", Code<&P::sqlFormat, sqlFormats, Case::Exact>, Need::Lenient};
 
 using Q = QueryParameters;
 
@@ -70,17 +67,18 @@ MultipatchOption ShapeParameters::Multipatch() const {
                                                              : MultipatchOption::EmbedMaterials);
 }
 
-QueryFilter FilterOf(const PlaceCriteria& criteria) {
+QueryFilter FilterOf(const PlaceCriteria& criteria, ISpatialReference* given) {
   QueryFilter filter;
-  filter.geometry = criteria.geometry;
-  if (filter.geometry && !IsUsable(filter.geometry->reference) && criteria.inSR)
-    filter.geometry->reference = criteria.inSR;
   filter.relation = criteria.spatialRel;
+  if (!criteria.geometry) return filter;
+  Shape place = *criteria.geometry;
+  if (!IsUsable(place.reference)) place.reference = criteria.inSR ? criteria.inSR.Get() : given;
+  filter.geometry = criteria.distance == 0 ? std::move(place) : BufferOf(place, criteria.distance, criteria.units);
   return filter;
 }
 
-QueryFilter FilterOf(const RowCriteria& criteria) {
-  QueryFilter filter = FilterOf(static_cast<const PlaceCriteria&>(criteria));
+QueryFilter FilterOf(const RowCriteria& criteria, ISpatialReference* given) {
+  QueryFilter filter = FilterOf(static_cast<const PlaceCriteria&>(criteria), given);
   filter.where = criteria.where;
   filter.ids = criteria.objectIds;
   return filter;

@@ -110,11 +110,11 @@ extern const ParameterTable<QueryParameters> kQueryParameters;
 extern const ParameterTable<AnalyticParameters> kAnalyticParameters;
 extern const ParameterTable<RendererParameters> kRendererParameters;
 
-// The place alone as a filter; the distance is not in it.
-QueryFilter FilterOf(const PlaceCriteria& criteria);
-// The criteria as a filter, in which the condition has still to be checked. The time, the distance and the text search
-// are not in it: they depend on the layer.
-QueryFilter FilterOf(const RowCriteria& criteria);
+// The place alone as a filter. `given` is the reference of a geometry that names none; it may be null.
+QueryFilter FilterOf(const PlaceCriteria& criteria, ISpatialReference* given);
+// The criteria as a filter, in which the condition has still to be checked. The time and the text search are not in it:
+// they depend on the layer.
+QueryFilter FilterOf(const RowCriteria& criteria, ISpatialReference* given);
 
 bool Take(IJSONObject* input, std::string_view key, IdSet* value);
 // One moment or two, between commas or in an array; null or nothing is an open end.
@@ -141,6 +141,18 @@ bool ReadGeometryOfType(Parameters& parameters, std::string_view key) {
     return false;
   }
 }
+
+// The store is never handed a client's text, so there is no SQL but the standard one.
+template <class P>
+bool ReadSqlFormat(P& parameters, std::string_view key) {
+  const bool isKnown = Code<&P::sqlFormat, sqlFormats, Case::Exact>(parameters, key);
+  if (parameters.sqlFormat == SqlFormat::Native) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+  return isKnown;
+}
+
+// Any other word leaves the default, as it always did.
+template <class P>
+inline constexpr ParameterKey<P> kSqlFormat = {"sqlFormat", ReadSqlFormat<P>, Need::Lenient};
 
 template <class P>
 inline constexpr ParameterKey<P> kPlaceKeys[] = {

@@ -174,7 +174,7 @@ void HandleREST_CalculateOperation(ServiceCall& call) {
   }
 
   const String statement = BuildStatement(reporter, layer, parameters);
-  const QueryFilter chosen = SetupEditFilter(parameters, layer, call.server.info.spatialReference);
+  const QueryFilter chosen = SetupEditFilter(parameters, layer);
   LogTrace(kCalculateOperation, "Sql update statement: %s", statement);
   PerformEditRequest request = RequestFrom(parameters, EditOperationKind::Calculate, {layer.id});
   request.options.rollbackOnFailure = true;

@@ -85,7 +85,7 @@ void FeatureOperation::DeleteFeatures() {
   m_layer = &GetDataTable(m_call);
   CheckLayerEditable(*m_layer, m_answers);
   if (parameters.async) return ThrowIfFailed(ProcessAsyncOperation(m_call));
-  QueryFilter filter = SetupEditFilter(parameters, *m_layer, m_service.info.spatialReference);
+  QueryFilter filter = SetupEditFilter(parameters, *m_layer);
   // Each id has a result of its own.
   if (parameters.objectIds) {
     std::vector<int64_t> ids;

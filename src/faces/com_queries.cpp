@@ -100,18 +100,18 @@ ServiceData Query(GraphicOrvane& service, const ComQuery& query, const ComShapeO
 
 int64_t GetServiceObjectCount(GraphicOrvane& service, std::string_view gdbVersion, const ZRNTableDescriptions& tables,
                               IGeometry* geometry) {
-  constexpr char kGetServiceObjectCount_Internal[] = "GraphicOrvane::GetServiceObjectCount_Internal";
-  const OperationTimeLogger timer(kGetServiceObjectCount_Internal, "GetServiceObjectCount",
-                                  LogCode::GetServiceObjectCountBegin, LogCode::GetServiceObjectCountEnd);
+  constexpr char kGetServiceObjectCount[] = "GraphicOrvane::GetServiceObjectCount_Internal";
+  const OperationTimeLogger timer(kGetServiceObjectCount, "GetServiceObjectCount", LogCode::GetServiceObjectCountBegin,
+                                  LogCode::GetServiceObjectCountEnd);
   const LayerRequest request = RequestOfCaller(gdbVersion);
-  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kGetServiceObjectCount_Internal);
+  const std::optional<Shape> place = EnsureGeometrySpatialReference(service, geometry, kGetServiceObjectCount);
   RefreshVersion(service, gdbVersion, request.historicMoment);
   Snapshot snapshot;
   snapshot.Take(service.data.workspace);
   int64_t total = 0;
   for (const ZRNTableDescription& table : tables) {
-    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kGetServiceObjectCount_Internal);
-    total += LoggingFailure(kGetServiceObjectCount_Internal,
+    const GraphicFeatureLayer& layer = GetDataTable(service, table.id, kGetServiceObjectCount);
+    total += LoggingFailure(kGetServiceObjectCount,
                             [&] { return GetCount(layer, LayerQueryOf(request, table, layer, place)); });
   }
   return total;

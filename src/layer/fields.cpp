@@ -160,12 +160,12 @@ void SetPropertyEditable(GraphicFeatureLayer& layer, std::string_view name, bool
 }
 
 void PutTrustedFields(GraphicFeatureLayer& layer, std::span<const String> names) {
-  constexpr char kPut_TrustedFields[] = "GraphicFeatureLayer::put_TrustedFields";
+  constexpr char kPutTrustedFields[] = "GraphicFeatureLayer::put_TrustedFields";
   const String subject = Format("%s (id: %d)", layer.DataSourceTypeAndName(), layer.id);
   LayerProtection& protection = layer.protection;
   PropertyInfos& infos = layer.fields.propertyInfos;
   protection.allFieldsTrusted = names.size() == 1 && names[0] == "*";
-  if (protection.allFieldsTrusted) LogStep(kPut_TrustedFields, "All fields of %s are trusted.", subject);
+  if (protection.allFieldsTrusted) LogStep(kPutTrustedFields, "All fields of %s are trusted.", subject);
   protection.trustedFields.clear();
   for (PropertyInfo& field : infos) field.trusted = protection.allFieldsTrusted && field.type == FieldType::String;
   for (const String& name : names) {
@@ -173,7 +173,7 @@ void PutTrustedFields(GraphicFeatureLayer& layer, std::span<const String> names)
     const int position = PositionOf(layer, name);
     if (position < 0 || infos[position].type != FieldType::String) continue;
     infos[position].trusted = true;
-    LogStep(kPut_TrustedFields, "Field: %s of %s is marked as trusted.", name, subject);
+    LogStep(kPutTrustedFields, "Field: %s of %s is marked as trusted.", name, subject);
   }
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "geometry/unreadable_reference.h"
 #include "layer/membership.h"
 #include "layer/versioned_table.h"
 #include "map/client_filter.h"
@@ -128,11 +127,8 @@ String CheckOrder(std::string_view order, const Fields& fields) {
 }
 
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
-  // What cannot be read can only be shown as it is stored.
-  if (!ReasonUnreadable(layer.geometry.spatialReference).empty()) return layer.geometry.spatialReference;
-  const ComPtr<ISpatialReference> ofMap =
-      layer.source.mapServer ? layer.source.mapServer->GetMap()->GetSpatialReference() : nullptr;
-  return IsUsable(ofMap) ? ofMap : layer.geometry.spatialReference;
+  const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
+  return layer.source.mapServer ? layer.source.mapServer->GetMap()->ReferenceFor(own) : own;
 }
 
 String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields) {

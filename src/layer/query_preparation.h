@@ -71,7 +71,7 @@ Condition CheckCondition(const Condition& condition, const Fields& fields, std::
 // The same for fields with ASC or DESC.
 String CheckOrder(std::string_view order, const Fields& fields);
 
-// What shapes are in where a client names no reference: the map's, or for a map without one the layer's own.
+// What shapes are in where a client names no reference.
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer);
 
 // Published fields, each with or without ASC or DESC, as QueryFilter::orderBy takes them. Anything else is

@@ -1,6 +1,5 @@
 #include "geodatabase/objects3d.h"
 #include "geodatabase/snapshot.h"
-#include "geometry/unreadable_reference.h"
 #include "host/map_requests.h"
 #include "json/in_place.h"
 #include "json/vocabulary.h"
@@ -60,22 +59,16 @@ int32_t GetLimit(const QueryRequest& request, const QueryFilter& filter) {
 
 QueryFilter ReadQueryFilter(const QueryRequest& request) {
   const auto& [service, reporter, layer, parameters, format, definition] = request;
-  const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
-  ISpatialReference* const fallback = ReasonUnreadable(own).empty() ? service.info.spatialReference : own;
   const int32_t largestPage = GetLimit(request, {});
   const bool isGeoJson = format == ResultFormat::GeoJson;
   QueryFilter filter;
-  const HRESULT read = GuardedOut(
-      &filter, [&] { return SetupQueryFilter(request.parameters, isGeoJson, request.layer, fallback, largestPage); });
+  const HRESULT read =
+      GuardedOut(&filter, [&] { return SetupQueryFilter(request.parameters, isGeoJson, request.layer, largestPage); });
   if (read == E_INVALID_SQL && parameters.sqlFormat == SqlFormat::Standard) {
     Fail(reporter.RefuseWithCause("Invalid query"));
   }
   // An unknown field comes as E_FAIL, which the host would take for a fault of the service.
   ThrowIfFailed(read == E_FAIL ? E_INVALIDARG : read);
-  // The writers and the grid must know the reference in which the rows come.
-  if (!layer.IsTable() && !IsUsable(filter.outputReference) && !isGeoJson) {
-    filter.outputReference = MapReferenceOf(layer);
-  }
   return filter;
 }
 
@@ -217,11 +210,6 @@ QueryAnswer RunQuery(const QueryRequest& request) {
   return AnswerFeatures(request, std::move(query));
 }
 
-void CheckParameters(const QueryParameters& parameters, const ServerAndRestLogReporter& reporter) {
-  RefuseNativeSql(parameters.sqlFormat, reporter);
-  RefuseGroupsWithoutStatistics(parameters);
-}
-
 void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   const ComPtr<IJSONObject> input = TryParseJSONInPlace(call.request.input);
   QueryParameters parameters;
@@ -235,7 +223,7 @@ void HandleREST_LayerQuery(ServiceCall& call, std::string_view method) {
   if (!input) ParseQueryInput(call, reporter);
   ThrowIfFailed(read);
   const ResultFormat format = ResultFormatOf(call.request.format);
-  CheckParameters(parameters, reporter);
+  RefuseGroupsWithoutStatistics(parameters);
   const GraphicFeatureLayer& layer = GetDataTable(call);
 
   if (parameters.applyVCSProjection) {
@@ -271,7 +259,7 @@ void HandleREST_DynamicLayerQueryOperation(ServiceCall& call) {
   service.Meter().category = "";
   const ServerAndRestLogReporter reporter(call, kDynamicLayerQueryOperation);
   RequireFormat(call, {"json", "geojson", "pbf"});
-  CheckParameters(parameters, reporter);
+  RefuseGroupsWithoutStatistics(parameters);
   const AskedLayer asked = ReadDynamicLayer(parameters.input);
   if (!asked.gdbVersion.empty()) parameters.gdbVersion = asked.gdbVersion;
   const GraphicFeatureLayer& layer = GetDataTable(service, asked.id, kDynamicLayerQueryOperation);

@@ -51,10 +51,6 @@ void RefuseAmf(const ServiceCall& call, const ServerAndRestLogReporter& reporter
   if (EqualNoCase(call.request.format, "amf")) Fail(reporter.RefuseWithStatus(400, Msg::AmfDeprecated));
 }
 
-void RefuseNativeSql(SqlFormat format, const ServerAndRestLogReporter& reporter) {
-  if (format == SqlFormat::Native) Fail(reporter.RefuseWithStatus(400, Msg::InvalidValue, "sqlFormat"));
-}
-
 void RequireKnownTimeReference(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
                                bool timeReferenceUnknownClient) {
   if (timeReferenceUnknownClient || !HasDateFieldsWithUnknownTimeReference(layer)) return;

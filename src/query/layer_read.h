@@ -84,8 +84,6 @@ bool IsBudgetSpent(int32_t budget, std::string_view method);
 // With words of its own for what is no JSON.
 ComPtr<IJSONObject> ParseQueryInput(const ServiceCall& call, const ServerAndRestLogReporter& reporter);
 void RefuseAmf(const ServiceCall& call, const ServerAndRestLogReporter& reporter);
-// The store is never handed a client's text, so there is no SQL but the standard one.
-void RefuseNativeSql(SqlFormat format, const ServerAndRestLogReporter& reporter);
 // A client must know when the layer's dates go out in database time.
 void RequireKnownTimeReference(const ServerAndRestLogReporter& reporter, const GraphicFeatureLayer& layer,
                                bool timeReferenceUnknownClient);

@@ -46,7 +46,7 @@ constexpr ParameterKey<ServiceQueryParameters> kOwnServiceQueryKeys[] = {
     {"returnExtentOnly", Plain<&ServiceQueryParameters::returnExtentOnly>},
     {"returnDistinctValues", Plain<&ServiceQueryParameters::returnDistinctValues>},
     {"timeReferenceUnknownClient", Plain<&ServiceQueryParameters::timeReferenceUnknownClient>},
-    {"sqlFormat", Code<&ServiceQueryParameters::sqlFormat, sqlFormats, Case::Exact>, Need::Lenient},
+    kSqlFormat<ServiceQueryParameters>,
 };
 constexpr auto kServiceQueryKeys =
     Joined(kOwnServiceQueryKeys, kPlaceKeys<ServiceQueryParameters>, kStateKeys<ServiceQueryParameters>,
@@ -202,8 +202,7 @@ void HandleREST_QueryFromServiceOperation(ServiceCall& call) {
   RequireFormat(call);
   ServiceQueryParameters parameters;
   kServiceQueryParameters.Read(call.request.input, &parameters);
-  RefuseNativeSql(parameters.sqlFormat, reporter);
-  const QueryFilter place = SetupPlaceFilter(parameters, call.server.info.spatialReference);
+  const QueryFilter place = FilterOf(parameters, call.server.info.spatialReference);
 
   AnsweringFailure(reporter, "Query request failed.",
                    [&] { ServiceQuery(call, reporter, parameters, place).Answer(); });

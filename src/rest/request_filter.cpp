@@ -9,27 +9,18 @@
 #include "layer/graphic_feature_layer.h"
 #include "layer/query_preparation.h"
 #include "map/client_filter.h"
-#include "map/describe.h"
 
 namespace orvane {
 namespace {
-
-void BufferGeometry(const PlaceCriteria& criteria, ISpatialReference* fallback, QueryFilter& filter) {
-  if (!filter.geometry) return;
-  if (!IsUsable(filter.geometry->reference) && fallback) filter.geometry->reference = fallback;
-  if (criteria.distance != 0) ThrowIfFailed(BufferFilter(&filter, criteria.distance, criteria.units));
-}
 
 // Only published fields: a condition on a hidden one would give its values away, answer by answer.
 void ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
   filter.where = ReadClientCondition(filter.where, layer.fields.published, CurrentCaller().user);
 }
 
-QueryFilter FilterWithCriteria(const RowCriteria& criteria, const GraphicFeatureLayer& layer,
-                               ISpatialReference* fallback) {
-  QueryFilter filter = FilterOf(criteria);
+QueryFilter FilterWithCriteria(const RowCriteria& criteria, const GraphicFeatureLayer& layer) {
+  QueryFilter filter = FilterOf(criteria, MapReferenceOf(layer));
   ReadCondition(layer, filter);
-  BufferGeometry(criteria, fallback, filter);
   filter.timeReference = ClientTimeReference();
   filter.time = criteria.time;
   if (filter.time) ThrowIfFailed(filter.time->PutTimeReference(filter.timeReference));
@@ -58,9 +49,9 @@ void SetPage(const QueryParameters& parameters, const GraphicFeatureLayer& layer
 }
 
 ComPtr<ISpatialReference> OutputReference(const QueryParameters& parameters, bool geoJsonOutput,
-                                          ISpatialReference* fallback) {
+                                          const GraphicFeatureLayer& layer) {
   if (parameters.outSR) return parameters.outSR;
-  return geoJsonOutput ? FindReference(kWgs84) : ComPtr(fallback);
+  return geoJsonOutput ? FindReference(kWgs84) : MapReferenceOf(layer);
 }
 
 void SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& layer, QueryFilter& filter) {
@@ -82,27 +73,20 @@ ComPtr<ITimeReference> ClientTimeReference() {
 }
 
 QueryFilter SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,
-                             ISpatialReference* fallback, int32_t maxRecordCount) {
-  QueryFilter filter = FilterWithCriteria(parameters, layer, fallback);
+                             int32_t maxRecordCount) {
+  QueryFilter filter = FilterWithCriteria(parameters, layer);
   filter.orderBy = PrepareOrderBy(layer, parameters.orderByFields);
-  filter.outputReference = OutputReference(parameters, geoJsonOutput, fallback);
+  filter.outputReference = OutputReference(parameters, geoJsonOutput, layer);
   SetSubFields(parameters, layer, filter);
   filter.distinct = parameters.returnDistinctValues;
   SetPage(parameters, layer, maxRecordCount, filter);
   return filter;
 }
 
-QueryFilter SetupEditFilter(const RowCriteria& criteria, const GraphicFeatureLayer& layer,
-                            ISpatialReference* fallback) {
+QueryFilter SetupEditFilter(const RowCriteria& criteria, const GraphicFeatureLayer& layer) {
   // The other criteria alone would edit more than was meant.
   if (criteria.time && !layer.time.supportsTime) Fail(RefuseParameter(E_INVALIDARG, "time"));
-  return FilterWithCriteria(criteria, layer, fallback);
-}
-
-QueryFilter SetupPlaceFilter(const PlaceCriteria& criteria, ISpatialReference* fallback) {
-  QueryFilter filter = FilterOf(criteria);
-  BufferGeometry(criteria, fallback, filter);
-  return filter;
+  return FilterWithCriteria(criteria, layer);
 }
 
 }  // namespace orvane

@@ -12,15 +12,11 @@ class GraphicFeatureLayer;
 ComPtr<ITimeReference> ClientTimeReference();
 
 // The filter of a layer's query: the criteria, full text and time among them, with the geometry buffered by "distance";
-// then distinct, fields, output reference, order and page. `fallback` (the service's reference, may be null) stands in
-// for a missing inSR or outSR. Condition and order name published fields only.
+// then distinct, fields, output reference, order and page. Condition and order name published fields only.
 QueryFilter SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,
-                             ISpatialReference* fallback, int32_t maxRecordCount);
+                             int32_t maxRecordCount);
 
 // The criteria alone, for an edit. It refuses a time that a query of that layer would ignore.
-QueryFilter SetupEditFilter(const RowCriteria& criteria, const GraphicFeatureLayer& layer, ISpatialReference* fallback);
-
-// Only the geometry and its relation, for a request over several layers.
-QueryFilter SetupPlaceFilter(const PlaceCriteria& criteria, ISpatialReference* fallback);
+QueryFilter SetupEditFilter(const RowCriteria& criteria, const GraphicFeatureLayer& layer);
 
 }  // namespace orvane

@@ -30,7 +30,7 @@ class QueryFilterSetUp : public ::testing::Test {
     filter = MakeFilter();
     return GuardedOut(&filter->Value(), [&] {
       kQueryParameters.Read(json, &parameters);
-      return SetupQueryFilter(parameters, geoJson, *layer, Reference(), kMaxRecordCount);
+      return SetupQueryFilter(parameters, geoJson, *layer, kMaxRecordCount);
     });
   }
 

@@ -37,7 +37,8 @@ TEST(QueryParameters, ATimeHasOneEndOrTwo) {
 
 TEST(QueryParameters, MakeAFilter) {
   const QueryFilter filter = FilterOf(Read(R"({"where":"a = 1","objectIds":"3, 1","geometry":"0,0,2,3","inSR":4326,
-      "geometryType":"kelvoGeometryEnvelope","spatialRel":"kelvoSpatialRelWithin"})"));
+      "geometryType":"kelvoGeometryEnvelope","spatialRel":"kelvoSpatialRelWithin"})"),
+                                      nullptr);
   EXPECT_EQ(filter.where, "a = 1");
   EXPECT_THAT(filter.ids->Items(), testing::ElementsAre(1, 3));
   EXPECT_EQ(filter.geometry->Bounds().yMax, 3);
@@ -47,9 +48,9 @@ TEST(QueryParameters, MakeAFilter) {
 }
 
 TEST(QueryParameters, EmptyFormFieldsAreNoCriteriaButAnEmptyListIs) {
-  const QueryFilter empty = FilterOf(Read(R"({"objectIds":"","geometry":"","outSR":null,"spatialRel":" "})"));
+  const QueryFilter empty = FilterOf(Read(R"({"objectIds":"","geometry":"","outSR":null,"spatialRel":" "})"), nullptr);
   EXPECT_FALSE(empty.ids || empty.geometry);
-  EXPECT_TRUE(FilterOf(Read(R"({"objectIds":[]})")).ids);
+  EXPECT_TRUE(FilterOf(Read(R"({"objectIds":[]})"), nullptr).ids);
 }
 
 TEST(QueryParameters, AnUnreadableOneIsNamed) {
@@ -68,12 +69,13 @@ TEST(QueryParameters, AnUnreadableOneIsNamed) {
 
 TEST(QueryParameters, AGeometryTakesInSrUnlessItHasAReference) {
   const QueryFilter plain =
-      FilterOf(Read(R"({"inSR": 4326, "geometry": "1,2", "geometryType": "kelvoGeometryPoint"})"));
+      FilterOf(Read(R"({"inSR": 4326, "geometry": "1,2", "geometryType": "kelvoGeometryPoint"})"), nullptr);
   ASSERT_TRUE(plain.geometry);
   EXPECT_EQ(plain.geometry->type, GeometryType::Point);
   EXPECT_EQ(plain.geometry->reference->Code(), 4326);
   const QueryFilter own = FilterOf(
-      Read(R"({"inSR": 4326, "geometry": {"type": "Point", "coordinates": [1, 2], "spatialReference": 3857}})"));
+      Read(R"({"inSR": 4326, "geometry": {"type": "Point", "coordinates": [1, 2], "spatialReference": 3857}})"),
+      nullptr);
   EXPECT_EQ(own.geometry->reference->Code(), 3857);
 }
 

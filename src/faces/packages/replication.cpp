@@ -154,11 +154,11 @@ GeoData CreateReplica(GraphicOrvane& service, const PackageRequest& request) {
 }
 
 std::vector<Replica> GetReplicas(const GraphicOrvane& service) {
-  constexpr char kGet_Replicas[] = "GraphicOrvane::get_Replicas";
-  const OperationTimeLogger timer(kGet_Replicas, "get_Replicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd);
+  constexpr char kGetReplicas[] = "GraphicOrvane::get_Replicas";
+  const OperationTimeLogger timer(kGetReplicas, "get_Replicas", LogCode::GetReplicasBegin, LogCode::GetReplicasEnd);
   std::vector<Replica> replicas;
   const HRESULT listed = ListReplicas(service.data.workspace, &replicas);
-  if (Failed(listed)) Fail(LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, kGet_Replicas));
+  if (Failed(listed)) Fail(LogFailure(listed == E_NOINTERFACE ? E_UNEXPECTED : listed, kGetReplicas));
   const String url = FeatureServiceUrl();
   std::erase_if(replicas, [&](const Replica& replica) { return !MaySynchronize(replica, url); });
   return replicas;
