@@ -151,7 +151,9 @@ String JsonText(std::string_view text) {
 
 void WriteEntry(int32_t level, std::string_view method, int32_t code, std::optional<double> seconds,
                 std::string_view text) noexcept {
-  if (!ServerLogger::WillLog(level)) return;
+  static thread_local bool isWriting = false;
+  if (!ServerLogger::WillLog(level) || isWriting) return;
+  isWriting = true;
   try {
     String line =
         Format(R"({"time":"%sZ","level":%d,"method":%s,"code":%d,"text":%s)", IsoText(Now(), IsoParts::dateTime), level,
@@ -162,12 +164,11 @@ void WriteEntry(int32_t level, std::string_view method, int32_t code, std::optio
 
     Output& output = TheOutput();
     const std::lock_guard lock(output.mutex);
-    if (output.sink) return output.sink(line);
-    line += '\n';
-    output.console.Write(line);
+    output.sink ? output.sink(line) : output.console.Write(line + '\n');
   } catch (const std::exception&) {
     // A lost line must not fail the request that it tells of.
   }
+  isWriting = false;
 }
 
 }  // namespace

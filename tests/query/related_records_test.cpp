@@ -64,7 +64,9 @@ TEST_F(RelatedRecords, AndThoseOfSeveralLayersAreOfOneMoment) {
       "UPDATE visits SET note = NEW.name, object_id = object_id + 9; END");
   TestService service(db, Options());
   int edits = 0;
-  SetLogSink([&](std::string_view) { db.Sql(Format("UPDATE wells SET name = %d", ++edits)); });
+  SetLogSink([&](std::string_view line) {
+    if (line.find("SQLite") == line.npos) db.Sql(Format("UPDATE wells SET name = %d", ++edits));
+  });
   const Answer related = Ask(service, R"("objectIds": "1,2")");
   EXPECT_EQ(related.At("relatedRecordGroups/*/objectId"), "1,2") << related.body;
   const Answer both = service.Ask("", "query", R"({"layerDefs": {"0": "1=1", "1": "1=1"}})");

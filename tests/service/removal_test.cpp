@@ -90,7 +90,7 @@ TEST_F(RemovalTest, AFeatureClassTakesItsFeatureDatasetAlong) {
 
 TEST_F(RemovalTest, AServiceWithoutADefinitionIsNoneOfTheScalableFactorysBusiness) {
   Tell(kScalableConfigurationFactoryClass);
-  EXPECT_THAT(log.Texts(), IsEmpty());
+  EXPECT_THAT(log.Texts(kLogStep), IsEmpty());
   service.jsonProperties = "{";
   Tell(kScalableConfigurationFactoryClass);
   EXPECT_THAT(log.Texts(1), Contains(HasSubstr("Invalid scalable feature service configuration")));

@@ -156,10 +156,10 @@ TEST(ChangedDataTest, AChangeThatComesWhileTheServiceIsBuiltAnewIsNotMissed) {
   std::vector<String> added = {"first"};
   const auto addLast = [&] { data.Sql("ALTER TABLE visits ADD COLUMN " + added.back()); };
   addLast();
-  // The lines of the log tell how far it is.
+  // The lines of the log tell how far it is. Those of statements come while they hold the file.
   int lines = 0;
-  SetLogSink([&](std::string_view) {
-    if (++lines % 20 != 0 || added.size() > 2) return;
+  SetLogSink([&](std::string_view line) {
+    if (line.find("SQLite") != line.npos || ++lines % 20 != 0 || added.size() > 2) return;
     added.push_back(Format("after%d", lines));
     addLast();
   });
