@@ -146,7 +146,7 @@ bool ReadGeometryOfType(Parameters& parameters, std::string_view key) {
 template <class P>
 bool ReadSqlFormat(P& parameters, std::string_view key) {
   const bool isKnown = Code<&P::sqlFormat, sqlFormats, Case::Exact>(parameters, key);
-  if (parameters.sqlFormat == SqlFormat::Native) Fail(RefuseParameter(E_PARAMETER_VALUE, key));
+  if (parameters.sqlFormat == SqlFormat::Native) Fail(RefuseParameter(E_PARAMETER_VALUE, key, "It must be standard."));
   return isKnown;
 }
 
