@@ -20,8 +20,8 @@ inline constexpr int32_t kLogEverything = 100;
 // A line is written when its level is not above this one; kLogNotable at first.
 void SetLogLevel(int32_t level) noexcept;
 int32_t LogLevel() noexcept;
-// Lines go to `sink`, one call at a time, in place of standard error; an empty one switches back. What it logs itself is
-// passed over.
+// Lines go to `sink`, one call at a time, in place of standard error; an empty one switches back. What it logs itself
+// is passed over.
 void SetLogSink(std::function<void(std::string_view line)> sink);
 // For the host, when it starts.
 void SetRunningInServer(bool running) noexcept;
