@@ -28,7 +28,8 @@ add_compile_options(-fno-semantic-interposition -fvisibility-inlines-hidden)
 string(APPEND CMAKE_SHARED_LINKER_FLAGS_RELEASE " -Wl,-Bsymbolic-functions")
 
 if(ORVANE_SANITIZE)
-  add_compile_options(-fsanitize=address,undefined,float-cast-overflow -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_compile_options(-fsanitize=address,undefined,float-cast-overflow,fuzzer-no-link -fno-sanitize-recover=all)
+  add_compile_options(-fsanitize-ignorelist=${PROJECT_SOURCE_DIR}/fuzz/ignored.txt -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
 elseif(ORVANE_SANITIZE_THREADS)
   add_compile_options(-fsanitize=thread)
@@ -36,10 +37,6 @@ elseif(ORVANE_SANITIZE_THREADS)
 else()
   # A function that is declared but missing fails the build, not a request.
   add_link_options(-Wl,--no-undefined)
-endif()
-
-if(ORVANE_FUZZ)
-  add_compile_options(-fsanitize=fuzzer-no-link -fsanitize-ignorelist=${PROJECT_SOURCE_DIR}/fuzz/ignored.txt)
 endif()
 
 find_program(CCACHE ccache)

@@ -28,8 +28,10 @@ int GrowText() {
 
 // In a process of its own, whose peak no other test has raised.
 TEST(LargeTextDeathTest, GrowsWithoutBeingHeldTwice) {
-#ifdef __SANITIZE_ADDRESS__
+#ifdef __has_feature
+#if __has_feature(address_sanitizer)
   GTEST_SKIP() << "The sanitizer has memory of its own for every byte.";
+#endif
 #endif
   EXPECT_EXIT(_exit(GrowText()), ::testing::ExitedWithCode(0), "");
 }
