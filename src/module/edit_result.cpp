@@ -24,12 +24,6 @@ EditResult FailedStore(EditErrorKind kind, HRESULT cause, int64_t objectId, Stri
   return result;
 }
 
-EditResult MissingObjectId(std::string_view field) {
-  EditResult result = FailedEdit(EditErrorKind::ObjectIdMissing, E_INVALIDARG);
-  result.description += Format(" It stands in '%s', as a number.", field);
-  return result;
-}
-
 EditResult InvalidGlobalId(std::string_view text) {
   return EditResult::Failure({E_INVALIDARG, Message(Msg::InvalidGuid, text)}, -1, String(text));
 }

@@ -38,8 +38,6 @@ using EditResults = std::vector<EditResult>;
 EditResult FailedEdit(EditErrorKind kind, HRESULT cause, int64_t objectId = -1, String globalId = {});
 // Right after a store that failed: where a rule, a domain or a key refused the row, its words are the description.
 EditResult FailedStore(EditErrorKind kind, HRESULT cause, int64_t objectId, String globalId);
-// For a row whose object id was not to be found in this field.
-EditResult MissingObjectId(std::string_view field);
 // For a text that should have been a global id.
 EditResult InvalidGlobalId(std::string_view text);
 // Every success becomes a failure of that kind; its ids stay.

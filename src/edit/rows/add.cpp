@@ -37,7 +37,7 @@ class Adder {
     int64_t objectId = m_options.useObjectIdsForAdds ? GetObjectIdValue(m_layer, object) : -1;
     if (m_options.useObjectIdsForAdds && objectId < 1 &&
         !(m_options.editingOptions & EditOptions::kNewIdWhereMissing)) {
-      *result = MissingObjectId(m_layer.fields.oidPropName);
+      *result = FailedEdit(EditErrorKind::ObjectIdMissing, E_INVALIDARG);
       return Refuse(E_INVALIDARG, result->description);
     }
     if (const HRESULT inserted = Guarded([&] { Insert(globalId, &objectId); }); Failed(inserted)) {

@@ -127,7 +127,7 @@ class Updater {
     EditErrorKind kind = AllowOthersToUpdate(m_layer) ? EditErrorKind::NotFound : EditErrorKind::NotFoundOrNotOwned;
     if (m_layer.settings.enforceDefinitionQueryDuringEdit) kind = EditErrorKind::NotAccessible;
     if (const int64_t id = m_keys.objectIds[input]; id >= 0) return FailedEdit(kind, E_FAIL, id);
-    if (!m_options.useGlobalIds) return MissingObjectId(m_layer.fields.oidPropName);
+    if (!m_options.useGlobalIds) return FailedEdit(EditErrorKind::ObjectIdMissing, E_INVALIDARG);
     const String& text = m_keys.globalIds[input];
     if (text.empty()) return FailedEdit(EditErrorKind::GlobalIdMissing, E_INVALIDARG);
     return GuidOf(text) ? FailedEdit(kind, E_FAIL, -1, text) : InvalidGlobalId(text);
