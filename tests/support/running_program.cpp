@@ -6,9 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <stdexcept>
-#include <thread>
 
 #include "base/process.h"
 #include "base/time.h"
@@ -18,6 +16,9 @@
 
 namespace kelvo::test {
 namespace {
+
+// In milliseconds. tools/judge gives a program only what all other work leaves of the processor.
+constexpr int64_t kPatience = 300'000;
 
 pid_t Spawn(std::vector<String> command, const path& output, const path& log) {
   std::vector<char*> pointers;
@@ -42,9 +43,9 @@ RunningProgram::RunningProgram(const std::vector<String>& arguments, std::vector
   command.insert(command.end(), arguments.begin(), arguments.end());
   m_id = Spawn(std::move(command), m_folder.Path() / "output", m_folder.Path() / "log");
 
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-  while (m_port == 0 && !HasEnded(WNOHANG) && std::chrono::steady_clock::now() < limit) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const int64_t start = MonotonicMilliseconds();
+  while (m_port == 0 && !HasEnded(WNOHANG) && MonotonicMilliseconds() - start < kPatience) {
+    SleepFor(1);
     m_port = static_cast<int>(LeadingInteger(SplitOnce(Output(), "listens on port ").second));
   }
 }
@@ -87,7 +88,7 @@ HttpResult AwaitJob(const String& statusUrl) {
     HttpResult polled = client.Get(statusUrl);
     if (std::ranges::count(kUnfinished, polled.At("status")) == 0) return polled;
     // It must not pass for one that has done its work.
-    if (MonotonicMilliseconds() - start > 60'000) throw std::runtime_error("The job does not end: " + polled.body);
+    if (MonotonicMilliseconds() - start > kPatience) throw std::runtime_error("The job does not end: " + polled.body);
   }
 }
 
