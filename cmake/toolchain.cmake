@@ -20,6 +20,9 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
   add_compile_options(-Wno-subobject-linkage)
   # g++ 12 reports overlaps and overflows inside std::string and std::vector that cannot happen.
   add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-free-nonheap-object)
+else()
+  # A template's function overrides one of some of its bases.
+  add_compile_options(-Wno-inconsistent-missing-override)
 endif()
 # A dropped HRESULT stops every compiler.
 add_compile_options(-Werror=unused-result)

@@ -257,7 +257,8 @@ TestGeodatabase::TestGeodatabase(const path& file) {
 }
 
 TestGeodatabase::~TestGeodatabase() {
-  if (std::filesystem::exists(m_path)) EXPECT_OK(Guarded([&] { CheckFile(m_path); }));
+  if (!std::filesystem::exists(m_path)) return;
+  EXPECT_OK(Guarded([&] { CheckFile(m_path); }));
 }
 
 ComPtr<IWorkspace> TestGeodatabase::Connect() const { return OpenWorkspace(kGeoPackageFactory, m_path); }
