@@ -106,7 +106,7 @@ Reading OpenManyTables(benchmark::State& rounds) {
 // A thousand points, all of which have been edited so often since a moment.
 class EditedPoints {
  public:
-  explicit EditedPoints(int times) : m_file(1000, {.hasHistory = true}), m_service(m_file.Map()) {
+  EditedPoints(int times, const SiteOptions& options) : m_file(1000, options), m_service(m_file.Map()) {
     const Moment moment = NowMoment();
     for (int i = 0; i < times; ++i) {
       m_service.Ask("calculate",
@@ -133,16 +133,13 @@ class EditedPoints {
   String m_input;
 };
 
-Reading WindowInThePast(benchmark::State& rounds) {
-  const EditedPoints large(100), small(10);
-  return Grow(
-      rounds, [&] { return large.SearchPast(); }, [&] { return small.SearchPast(); });
-}
+constexpr SiteOptions kWithHistory{.hasHistory = true}, kPrepared{.isPrepared = true};
 
-Reading ExtentInThePast(benchmark::State& rounds) {
-  const EditedPoints large(100), small(10);
+template <const SiteOptions& options, double (EditedPoints::*search)() const>
+Reading SearchInThePast(benchmark::State& rounds) {
+  const EditedPoints large(100, options), small(10, options);
   return Grow(
-      rounds, [&] { return large.ExtentOfPast(); }, [&] { return small.ExtentOfPast(); });
+      rounds, [&] { return (large.*search)(); }, [&] { return (small.*search)(); });
 }
 
 double DeleteAll(int rows) {
@@ -226,8 +223,9 @@ const Figures kGrowthFigures = {
     {"growth/related-page", Bound::atMost, 1.5, "times", RelatedPage},
     {"growth/prepare-tables", Bound::atMost, 15, "times", PrepareManyTables, 3},
     {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},
-    {"growth/past-window", Bound::atMost, 1.5, "times", WindowInThePast},
-    {"growth/past-extent", Bound::atMost, 1.5, "times", ExtentInThePast},
+    {"growth/past-window", Bound::atMost, 1.5, "times", SearchInThePast<kWithHistory, &EditedPoints::SearchPast>},
+    {"growth/past-window-prepared", Bound::atMost, 1.5, "times", SearchInThePast<kPrepared, &EditedPoints::SearchPast>},
+    {"growth/past-extent", Bound::atMost, 1.5, "times", SearchInThePast<kWithHistory, &EditedPoints::ExtentOfPast>},
     {"growth/word-in-window", Bound::atMost, 1.5, "times", WordInAWindow},
     {"growth/deletes", Bound::atMost, 20, "times", Deletes, 3},
     {"growth/half-a-layer", Bound::atMost, 20, "times", HalfALayer, 3},

@@ -3,6 +3,7 @@
 #include "base/hash.h"
 #include "base/text.h"
 #include "json/writer.h"
+#include "plan/plan.h"
 #include "support/paths.h"
 
 namespace kelvo::bench {
@@ -53,6 +54,7 @@ SiteFile::SiteFile(int rows, const SiteOptions& options) : m_hasHistory(options.
   // The class's last edit, without which no answer would be cached or dated.
   database.Execute(Format("REPLACE INTO kelvo_class_state(dataset, row_count, last_edit) VALUES(1, %d, 1)", rows));
   database.Execute("PRAGMA wal_checkpoint(TRUNCATE)");
+  if (options.isPrepared) ApplyPlan(m_data.Get(), R"({"kelvoPlan": 1, "history": "branches"})");
 }
 
 String SiteFile::Bytes() const { return ReadWholeFile(Path()); }

@@ -9,6 +9,8 @@ namespace kelvo::bench {
 struct SiteOptions {
   bare::Shapes shapes = bare::Shapes::points;
   bool hasHistory = false;
+  // Gives it a history once the rows are there, as any file gets that was prepared.
+  bool isPrepared = false;
   // Without it the file is made in a fraction of the time.
   bool fillsSpatialIndex = true;
 };

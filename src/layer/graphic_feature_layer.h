@@ -37,6 +37,8 @@ struct LayerSource {
   String mapName;
   ComPtr<ITable> table;
   ComPtr<IWorkspace> workspace;
+  // See MapReferenceOf. To ask the map for it looks whether its tables have changed.
+  ComPtr<ISpatialReference> mapReference;
   // May hold CURRENT_USER.
   String definitionExpression;
   // False for a table of a foreign file, which is read and edited all the same.

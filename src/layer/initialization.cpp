@@ -87,6 +87,7 @@ void OpenSource(GraphicFeatureLayer& layer, const LayerInit& init) {
     Fail(LogAndRefuse(E_FAIL, MethodOf(layer), "%s has no data source.", layer.DataSourceTypeAndName()));
   }
   source.workspace = source.table->GetWorkspace();
+  source.mapReference = source.mapServer->GetMap()->ReferenceFor(source.table->GetSpatialReference());
 
   const TableInfoPtr info = source.table->Info();
   source.isRegisteredTable = info->registered;

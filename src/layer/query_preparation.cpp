@@ -127,8 +127,7 @@ String CheckOrder(std::string_view order, const Fields& fields) {
 }
 
 ComPtr<ISpatialReference> MapReferenceOf(const GraphicFeatureLayer& layer) {
-  const ComPtr<ISpatialReference>& own = layer.geometry.spatialReference;
-  return layer.source.mapServer ? layer.source.mapServer->GetMap()->ReferenceFor(own) : own;
+  return layer.source.mapReference ? layer.source.mapReference : layer.geometry.spatialReference;
 }
 
 String PrepareOrderBy(const GraphicFeatureLayer& layer, std::string_view orderByFields) {
