@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/deadline.h"
+#include "base/files.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/current_writer.h"
