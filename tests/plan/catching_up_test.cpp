@@ -395,17 +395,23 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
   EXPECT_EQ(claims(data.Get()), all);
 }
 
+// As a desktop program refactors a field: a new column takes the name of the old one.
+void RefactorSize(const TestGeodatabase& data, std::string_view type, std::string_view value) {
+  GdalScript(data.Path(), Format(R"py(
+lots = data.GetLayer("lots")
+lots.CreateField(ogr.FieldDefn("new", %1))
+data.ExecuteSQL("UPDATE lots SET new = %2")
+lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
+lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("size", %1), ogr.ALTER_NAME_FLAG))py",
+                                 type, value));
+}
+
 TEST(CatchingUp, AColumnMayChangeItsType) {
   const PlannedGeodatabase data(kTown);
   const auto lots = data.Open("lots");
   Insert(lots, {{"size", 3}});
   const Moment before = data->GetMoment();
-  GdalScript(data.Path(), R"py(
-lots = data.GetLayer("lots")
-lots.CreateField(ogr.FieldDefn("new", ogr.OFTString))
-data.ExecuteSQL("UPDATE lots SET new = 'No. ' || size")
-lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
-lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("size", ogr.OFTString), ogr.ALTER_NAME_FLAG))py");
+  RefactorSize(data, "ogr.OFTString", "'No. ' || size");
   data->Refresh();
   EXPECT_THAT(Rows(data.Open("lots"), "size"), ElementsAre("No. 3"));
   EXPECT_EQ(Insert(data.Open("lots"), {{"size", "007"}}), 2);
@@ -420,13 +426,7 @@ TEST(CatchingUp, AColumnThatGivesWayToAnotherOfItsNameIsInThePast) {
   const auto lots = data.Open("lots");
   Insert(lots, {{"size", 3}});
   const Moment before = data->GetMoment();
-  // As a desktop program refactors fields.
-  GdalScript(data.Path(), R"py(
-lots = data.GetLayer("lots")
-lots.CreateField(ogr.FieldDefn("new", ogr.OFTInteger))
-data.ExecuteSQL("UPDATE lots SET new = size * 2")
-lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
-lots.AlterFieldDefn(lots.GetLayerDefn().GetFieldIndex("new"), ogr.FieldDefn("size", ogr.OFTInteger), ogr.ALTER_NAME_FLAG))py");
+  RefactorSize(data, "ogr.OFTInteger", "size * 2");
   data->Refresh();
   const Moment after = data->GetMoment();
   Update(data.Open("lots"), 1, {{"size", 7}});
