@@ -150,13 +150,13 @@ const Millions& TheMillions(benchmark::State& rounds) {
   return *millions;
 }
 
-template <MillionRun Millions::*kRun>
+template <MillionRun Millions::* kRun>
 Reading SpeedOfMillion(benchmark::State& rounds) {
   const Millions& millions = TheMillions(rounds);
   return Speed((millions.*kRun).whole.seconds, millions.bareSeconds);
 }
 
-template <MillionRun Millions::*kRun>
+template <MillionRun Millions::* kRun>
 Reading MemoryOfMillion(benchmark::State& rounds) {
   const MillionRun& run = TheMillions(rounds).*kRun;
   const double whole = run.whole.peakMemory / kMegabyte, tenth = run.tenth.peakMemory / kMegabyte;

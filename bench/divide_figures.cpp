@@ -77,8 +77,7 @@ class ServedFabric {
 
 Reading DivideInALargeFabric(benchmark::State& rounds) {
   ServedFabric large(100'000), small(100);
-  const Race race = RunInTurn(
-      rounds, [&] { return large.Divide(); }, [&] { return small.Divide(); });
+  const Race race = RunInTurn(rounds, [&] { return large.Divide(); }, [&] { return small.Divide(); });
   return {race.service / race.bare,
           Format("%s among 100,000 parcels, %s among 100", TimeText(race.service), TimeText(race.bare))};
 }

@@ -36,8 +36,7 @@ Reading WindowsOverHttp(benchmark::State& rounds, int clients, bool takesGzip) {
   };
   // Starts the workers, and lets every connection map the file's pages.
   for (int round = 0; round < kWarmingRounds; ++round) timeOfWindow(ofProgram), timeOfWindow(ofBare);
-  const Race race = RunInTurn(
-      rounds, [&] { return timeOfWindow(ofProgram); }, [&] { return timeOfWindow(ofBare); });
+  const Race race = RunInTurn(rounds, [&] { return timeOfWindow(ofProgram); }, [&] { return timeOfWindow(ofBare); });
   return {race.service / race.bare, Format("%.0f windows in a second, bare %.0f", 1 / race.service, 1 / race.bare)};
 }
 

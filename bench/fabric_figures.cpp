@@ -89,16 +89,14 @@ Reading Growth(const Race& race) {
 
 Reading GrowthOfBuilding(benchmark::State& rounds) {
   Survey many(10'000), few(1'000);
-  return Growth(RunInTurn(
-      rounds, [&] { return many.Build(); }, [&] { return few.Build(); }));
+  return Growth(RunInTurn(rounds, [&] { return many.Build(); }, [&] { return few.Build(); }));
 }
 
 Reading GrowthOfAdjusting(benchmark::State& rounds) {
   Survey many(10'000), few(1'000);
   many.BuildForGood();
   few.BuildForGood();
-  return Growth(RunInTurn(
-      rounds, [&] { return many.Adjust(); }, [&] { return few.Adjust(); }));
+  return Growth(RunInTurn(rounds, [&] { return many.Adjust(); }, [&] { return few.Adjust(); }));
 }
 
 const Figures kFabricFigures = {

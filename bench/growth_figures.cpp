@@ -61,8 +61,7 @@ class VisitedWells {
 
 Reading RelatedPage(benchmark::State& rounds) {
   const VisitedWells large(2000), small(200);
-  return Grow(
-      rounds, [&] { return large.ReadPage(); }, [&] { return small.ReadPage(); });
+  return Grow(rounds, [&] { return large.ReadPage(); }, [&] { return small.ReadPage(); });
 }
 
 constexpr int kManyTables = 300;
@@ -82,8 +81,7 @@ double PrepareTables(int count) {
 }
 
 Reading PrepareManyTables(benchmark::State& rounds) {
-  return Grow(
-      rounds, [] { return PrepareTables(kManyTables); }, [] { return PrepareTables(kManyTables / 10); });
+  return Grow(rounds, [] { return PrepareTables(kManyTables); }, [] { return PrepareTables(kManyTables / 10); });
 }
 
 // As each worker does after another program has changed the schema.
@@ -99,8 +97,7 @@ double OpenAndEdit(const test::TestGeodatabase& data) {
 Reading OpenManyTables(benchmark::State& rounds) {
   const auto many = FileWithTables(kManyTables), few = FileWithTables(kManyTables / 10);
   for (const auto* data : {&many, &few}) ApplyPlan(data->Get(), R"({"kelvoPlan": 1, "history": "branches"})");
-  return Grow(
-      rounds, [&] { return OpenAndEdit(many); }, [&] { return OpenAndEdit(few); });
+  return Grow(rounds, [&] { return OpenAndEdit(many); }, [&] { return OpenAndEdit(few); });
 }
 
 // A thousand points, all of which have been edited so often since a moment.
@@ -138,8 +135,7 @@ constexpr SiteOptions kWithHistory{.hasHistory = true}, kPrepared{.isPrepared = 
 template <const SiteOptions& options, double (EditedPoints::*search)() const>
 Reading SearchInThePast(benchmark::State& rounds) {
   const EditedPoints large(100, options), small(10, options);
-  return Grow(
-      rounds, [&] { return (large.*search)(); }, [&] { return (small.*search)(); });
+  return Grow(rounds, [&] { return (large.*search)(); }, [&] { return (small.*search)(); });
 }
 
 double DeleteAll(int rows) {
@@ -149,8 +145,7 @@ double DeleteAll(int rows) {
 }
 
 Reading Deletes(benchmark::State& rounds) {
-  return Grow(
-      rounds, [] { return DeleteAll(50'000); }, [] { return DeleteAll(5'000); });
+  return Grow(rounds, [] { return DeleteAll(50'000); }, [] { return DeleteAll(5'000); });
 }
 
 // The first edit after another program has saved a layer over itself and left out every second row.
@@ -172,8 +167,7 @@ double FollowHalfALayer(int rows) {
 }
 
 Reading HalfALayer(benchmark::State& rounds) {
-  return Grow(
-      rounds, [] { return FollowHalfALayer(100'000); }, [] { return FollowHalfALayer(10'000); });
+  return Grow(rounds, [] { return FollowHalfALayer(100'000); }, [] { return FollowHalfALayer(10'000); });
 }
 
 Reading ExtentOfAll(benchmark::State& rounds) {
@@ -182,8 +176,7 @@ Reading ExtentOfAll(benchmark::State& rounds) {
   const auto ask = [](const HostedService& service) {
     return ProcessorTime([&] { service.Ask("query", R"({"where": "1=1", "returnExtentOnly": true})"); });
   };
-  return Grow(
-      rounds, [&] { return ask(large); }, [&] { return ask(small); });
+  return Grow(rounds, [&] { return ask(large); }, [&] { return ask(small); });
 }
 
 // All notes have the word, and a hundred places lie in the window.
@@ -215,8 +208,7 @@ class NotedPlaces {
 
 Reading WordInAWindow(benchmark::State& rounds) {
   const NotedPlaces large(500'000), small(50'000);
-  return Grow(
-      rounds, [&] { return large.Search(); }, [&] { return small.Search(); });
+  return Grow(rounds, [&] { return large.Search(); }, [&] { return small.Search(); });
 }
 
 const Figures kGrowthFigures = {

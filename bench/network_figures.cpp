@@ -32,9 +32,7 @@ Reading RaceOfLayers(benchmark::State& rounds, const TestGeodatabase& data, int 
     Require(Occurrences(answer.body, R"("success":true)") == kNetworkRows, answer.body.substr(0, 300));
     return time;
   };
-  return RunInTurn(
-             rounds, [&] { return addTo(controlled); }, [&] { return addTo(plain); })
-      .Ratio();
+  return RunInTurn(rounds, [&] { return addTo(controlled); }, [&] { return addTo(plain); }).Ratio();
 }
 
 Reading Associations(benchmark::State& rounds) {

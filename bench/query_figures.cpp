@@ -28,8 +28,7 @@ Reading RaceAnswers(benchmark::State& rounds, const std::function<RestResponse()
                     const std::function<bare::Answer()>& bare) {
   const bare::Answer expected = bare();
   RequireSameAnswer(service(), expected);
-  const Race race = RunInTurn(
-      rounds, [&] { return ProcessorTime(service); }, [&] { return ProcessorTime(bare); });
+  const Race race = RunInTurn(rounds, [&] { return ProcessorTime(service); }, [&] { return ProcessorTime(bare); });
   Reading reading = race.Ratio();
   const double tagging = ProcessorTime([&] { bare::EntityTag(expected.body); });
   reading.detail += Format(" (in both %s for the entity tag)", TimeText(tagging));

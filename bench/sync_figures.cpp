@@ -148,9 +148,7 @@ Reading ExtractFewChanges(benchmark::State& rounds) {
       Require(Occurrences(ids, ",") == kChanges - 1, "Changes are missing.");
     });
   };
-  return RunInTurn(
-             rounds, [&] { return extract(many, bare::kSites); }, [&] { return extract(few, kFewRows); })
-      .Ratio();
+  return RunInTurn(rounds, [&] { return extract(many, bare::kSites); }, [&] { return extract(few, kFewRows); }).Ratio();
 }
 
 Reading Upload(benchmark::State& rounds) {

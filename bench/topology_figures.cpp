@@ -113,16 +113,15 @@ Reading GrowthOfChecking(const Race& race) {
 
 Reading GrowthOfAll(benchmark::State& rounds) {
   Town many(kMany, kOverlapsAndGaps), few(kFew, kOverlapsAndGaps);
-  return GrowthOfChecking(RunInTurn(
-      rounds, [&] { return many.ValidateAll(); }, [&] { return few.ValidateAll(); }));
+  return GrowthOfChecking(RunInTurn(rounds, [&] { return many.ValidateAll(); }, [&] { return few.ValidateAll(); }));
 }
 
 Reading GrowthOfOneEdit(benchmark::State& rounds) {
   Town many(kMany, kOverlapsAndGaps), few(kFew, kOverlapsAndGaps);
   many.Clean();
   few.Clean();
-  return GrowthOfChecking(RunInTurn(
-      rounds, [&] { return many.ValidateOneEdit(); }, [&] { return few.ValidateOneEdit(); }));
+  return GrowthOfChecking(
+      RunInTurn(rounds, [&] { return many.ValidateOneEdit(); }, [&] { return few.ValidateOneEdit(); }));
 }
 
 const Figures kTopologyFigures = {

@@ -66,9 +66,7 @@ Reading FewEditsInALargeTable(benchmark::State& rounds) {
       version.Ask("post");
     });
   };
-  return Compare(RunInTurn(
-                     rounds, [&] { return merge(large); }, [&] { return merge(small); }),
-                 "in 10,000 rows");
+  return Compare(RunInTurn(rounds, [&] { return merge(large); }, [&] { return merge(small); }), "in 10,000 rows");
 }
 
 Reading MergeOfManyEdits(benchmark::State& rounds) {
@@ -129,9 +127,7 @@ Reading RelatedOfTwo(benchmark::State& rounds) {
       Require(Occurrences(answer.body.Bytes(), "Visit ") == 10, "The page does not hold ten records.");
     });
   };
-  return Compare(RunInTurn(
-                     rounds, [&] { return ask("7,8"); }, [&] { return ask("7"); }),
-                 "for one feature");
+  return Compare(RunInTurn(rounds, [&] { return ask("7,8"); }, [&] { return ask("7"); }), "for one feature");
 }
 
 const Figures kVersionFigures = {

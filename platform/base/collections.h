@@ -32,7 +32,9 @@ struct IList : IUnknown {
   // Valid until the list changes.
   virtual std::span<const T> Items() noexcept = 0;
 
-  HRESULT Get(int32_t index, IUnknown** object) noexcept requires std::is_same_v<T, ComPtr<IUnknown>> {
+  HRESULT Get(int32_t index, IUnknown** object) noexcept
+    requires std::is_same_v<T, ComPtr<IUnknown>>
+  {
     T found;
     const HRESULT result = Get(index, &found);
     RETURN_IF_FAILED(found.CopyTo(object));

@@ -27,7 +27,7 @@ std::atomic<bool> g_runningInServer{false};
 class Console {
  public:
   Console() {
-    struct stat facts {};
+    struct stat facts{};
     if (fstat(STDERR_FILENO, &facts) != 0) return;
     m_mayWait = !S_ISREG(facts.st_mode);
     if (!S_ISFIFO(facts.st_mode) && !S_ISCHR(facts.st_mode)) return;

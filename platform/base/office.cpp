@@ -29,8 +29,7 @@ String ValidSheetName(std::string_view wanted, std::string_view suffix) {
   constexpr std::string_view kForbidden = "[]:*?/\\\t\r\n";
   String name = CarriableText(FirstChars(wanted.empty() ? "_" : wanted, Workbook::kMostNameCharacters - suffix.size()));
   name += suffix;
-  std::ranges::replace_if(
-      name, [&](char letter) { return kForbidden.find(letter) != kForbidden.npos; }, '_');
+  std::ranges::replace_if(name, [&](char letter) { return kForbidden.find(letter) != kForbidden.npos; }, '_');
   for (char* end : {&name.front(), &name.back()}) {
     if (*end == '\'') *end = '_';
   }

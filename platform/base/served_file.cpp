@@ -62,7 +62,7 @@ bool ServedFile::IsDisplaced() {
 }
 
 ServedFile::Identity ServedFile::IdentityOf(const String& file) {
-  struct stat facts {};
+  struct stat facts{};
   return stat(file.c_str(), &facts) == 0 ? Identity({facts.st_dev, facts.st_ino}) : std::nullopt;
 }
 

@@ -66,8 +66,10 @@ class SqliteStatement {
 
   // Integers, enums, doubles, texts, SqliteBlob, nullptr, and optionals of these.
   template <class T>
-  requires std::integral<T> || std::is_enum_v<T>
-  void BindAt(int parameter, T value) { BindInteger(parameter, static_cast<int64_t>(value)); }
+    requires std::integral<T> || std::is_enum_v<T>
+  void BindAt(int parameter, T value) {
+    BindInteger(parameter, static_cast<int64_t>(value));
+  }
   void BindAt(int parameter, double value);
   void BindAt(int parameter, std::string_view text);
   void BindAt(int parameter, SqliteBlob blob);

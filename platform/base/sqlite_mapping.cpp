@@ -113,7 +113,7 @@ void OnBusError(int, siginfo_t* info, void*) {
 void SetUp() {
   g_pageSize = static_cast<uintptr_t>(sysconf(_SC_PAGESIZE));
   g_ownFileSize = sqlite3_vfs_find(nullptr)->szOsFile;
-  struct sigaction action {};
+  struct sigaction action{};
   action.sa_sigaction = OnBusError;
   action.sa_flags = SA_SIGINFO;
   sigaction(SIGBUS, &action, &g_formerAction);

@@ -67,7 +67,8 @@ struct FormatArgument {
         width(sizeof(T)),
         integer(static_cast<int64_t>(value)) {}
   template <class T>
-  requires std::is_enum_v<T> FormatArgument(T value) : FormatArgument(static_cast<std::underlying_type_t<T>>(value)) {}
+    requires std::is_enum_v<T>
+  FormatArgument(T value) : FormatArgument(static_cast<std::underlying_type_t<T>>(value)) {}
   FormatArgument(const char& letter) : kind(Kind::text), text(&letter, 1) {}
   FormatArgument(double value) : kind(Kind::number), number(value) {}
   FormatArgument(const char* value) : kind(Kind::text), text(value ? value : "") {}

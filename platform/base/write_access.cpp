@@ -13,8 +13,8 @@
 namespace kelvo {
 
 bool IsFrozen(const std::string& file) {
-  struct stat status {};
-  struct statvfs volume {};
+  struct stat status{};
+  struct statvfs volume{};
   return (stat(file.c_str(), &status) == 0 && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH))) ||
          (statvfs(file.c_str(), &volume) == 0 && (volume.f_flag & ST_RDONLY));
 }
@@ -29,7 +29,7 @@ bool MayWriteDatabase(const std::string& file) {
 bool LiesOnNetwork(const std::string& file) {
   constexpr uint32_t kKinds[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC,
                                  V9FS_MAGIC,      AFS_SUPER_MAGIC, CODA_SUPER_MAGIC, CEPH_SUPER_MAGIC};
-  struct statfs volume {};
+  struct statfs volume{};
   return statfs(file.c_str(), &volume) == 0 && std::ranges::count(kKinds, static_cast<uint32_t>(volume.f_type)) > 0;
 }
 

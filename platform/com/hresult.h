@@ -16,7 +16,7 @@ using String = std::string;
 
 // S_OK: done. S_FALSE: nothing there, or the end. Negative: a failure, with its words in the thread's ErrorInfo.
 // One that is dropped does not compile: hand it on, or say with Ignore that it does not matter.
-enum [[nodiscard]] HRESULT : int32_t{};
+enum [[nodiscard]] HRESULT : int32_t {};
 
 constexpr HRESULT ResultOf(uint32_t bits) { return static_cast<HRESULT>(bits); }
 constexpr bool Succeeded(HRESULT result) { return result >= 0; }

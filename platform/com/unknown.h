@@ -58,8 +58,8 @@ class ComPtr {
   ComPtr(const ComPtr& other) noexcept : ComPtr(other.m_object) {}
   ComPtr(ComPtr&& other) noexcept : m_object(other.Detach()) {}
   template <class U>
-  requires std::is_base_of_v<T, U> ComPtr(ComPtr<U> other)
-  noexcept : m_object(Upcast<T>(other.Detach())) {}
+    requires std::is_base_of_v<T, U>
+  ComPtr(ComPtr<U> other) noexcept : m_object(Upcast<T>(other.Detach())) {}
   ~ComPtr() { Reset(); }
 
   ComPtr& operator=(ComPtr other) noexcept {

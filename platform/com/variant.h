@@ -87,8 +87,10 @@ class Variant {
     HoldBytes(VT_BSTR, std::move(text));
   }
   template <class T>
-  requires std::is_base_of_v<IUnknown, T> Variant(T* object)
-  noexcept : m_type(VT_UNKNOWN), m_value{.object = AsUnknown(object)} { Retain(); }
+    requires std::is_base_of_v<IUnknown, T>
+  Variant(T* object) noexcept : m_type(VT_UNKNOWN), m_value{.object = AsUnknown(object)} {
+    Retain();
+  }
   template <class T>
   Variant(const ComPtr<T>& object) noexcept : Variant(object.Get()) {}
   Variant(const SafeArray& array) noexcept;

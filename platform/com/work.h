@@ -19,9 +19,9 @@ class Work<void(Arguments...)> : public std::function<void(Arguments...)> {
  public:
   Work() = default;
   template <class Function>
-  requires(std::invocable<Function&, Arguments...> &&
-           !std::same_as<std::invoke_result_t<Function&, Arguments...>, HRESULT>) Work(Function function)
-      : std::function<void(Arguments...)>(std::move(function)) {}
+    requires(std::invocable<Function&, Arguments...> &&
+             !std::same_as<std::invoke_result_t<Function&, Arguments...>, HRESULT>)
+  Work(Function function) : std::function<void(Arguments...)>(std::move(function)) {}
 };
 
 }  // namespace kelvo

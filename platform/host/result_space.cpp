@@ -53,7 +53,7 @@ std::vector<ResultFile> FindDispensable(const HostConfiguration& host, const Str
       entry.disable_recursion_pending();
       continue;
     }
-    struct stat facts {};
+    struct stat facts{};
     if (lstat(entry->path().c_str(), &facts) != 0 || !S_ISREG(facts.st_mode)) continue;
     const bool isOwn = QueryNumber(database, "SELECT 1 FROM result_file WHERE path = ? AND client = ?",
                                    entry->path().native(), client) != 0;

@@ -72,9 +72,8 @@ HRESULT RestDispatcher::Dispatch(const RestRequest& request, RestResponse* respo
     const auto elements = SplitRoutePath(request.resource);
     for (const Entry& entry : m_entries) {
       if (!FitsRoute(entry.elements, elements) || !EqualNoCase(entry.route.operation, request.operation)) continue;
-      const HRESULT result = Guarded([&] {
-        m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response});
-      });
+      const HRESULT result =
+          Guarded([&] { m_run(entry.row, {request, entry.route, IdsOf(entry.elements, elements), *response}); });
       BodyToBytes(*response);
       return result;
     }

@@ -23,7 +23,7 @@ void Group(std::span<const Envelope> boxes, std::span<size_t> members, int halvi
     return;
   }
   // At the middle of the space, not of the count: a lone box far away is parted from the rest at once.
-  const double Vertex::*axis = bounds.Width() > bounds.Height() ? &Vertex::x : &Vertex::y;
+  const double Vertex::* axis = bounds.Width() > bounds.Height() ? &Vertex::x : &Vertex::y;
   const auto isLow = [&](size_t i) { return boxes[i].Center().*axis < bounds.Center().*axis; };
   const size_t low = std::stable_partition(members.begin(), members.end(), isLow) - members.begin();
   for (const std::span<size_t> half : {members.first(low), members.subspan(low)}) {

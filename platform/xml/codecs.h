@@ -137,9 +137,7 @@ template <class T>
 struct OwnCodec {};
 
 template <class T>
-concept KnownMember = requires {
-  OwnCodec<T>::kCodec;
-};
+concept KnownMember = requires { OwnCodec<T>::kCodec; };
 
 template <class T, class Form>
 class FormCodec final : public Codec {
@@ -198,10 +196,7 @@ struct OwnCodec<T> {
 
 // A vector may have ValueTraits too, for the object round it; as a member it is a list.
 template <class T>
-concept DescribedMember = requires {
-  ValueTraits<T>::kType;
-}
-&&!requires(T value) { value.emplace_back(); };
+concept DescribedMember = requires { ValueTraits<T>::kType; } && !requires(T value) { value.emplace_back(); };
 
 template <DescribedMember T>
 struct OwnCodec<T> {

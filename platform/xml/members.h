@@ -41,7 +41,7 @@ struct ValueMember {
   bool isWhole = false;
 
   template <class T>
-  constexpr ValueMember With(T ValueMember::*setting, T value) const {
+  constexpr ValueMember With(T ValueMember::* setting, T value) const {
     ValueMember changed = *this;
     changed.*setting = value;
     return changed;

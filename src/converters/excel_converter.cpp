@@ -15,8 +15,7 @@ namespace {
 // "road_map_2_20240219T101500Z.xlsx" for two layers, the first of which is "road map".
 String WorkbookName(const Conversion& conversion) {
   String name = SafeFileName(conversion.layers.front().layer->name);
-  std::ranges::replace_if(
-      name, [](char letter) { return letter == ' ' || letter == '.'; }, '_');
+  std::ranges::replace_if(name, [](char letter) { return letter == ' ' || letter == '.'; }, '_');
   if (conversion.layers.size() > 1) name += Format("_%d", conversion.layers.size());
   Calendar now;
   ToCalendar(Now(), &now);

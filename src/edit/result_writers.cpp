@@ -15,7 +15,7 @@ using Tables = std::span<const TableEditResult>;
 template <class Results>
 struct ResultList {
   const char* key;
-  std::optional<EditResults> Results::*rows;
+  std::optional<EditResults> Results::* rows;
 };
 
 constexpr ResultList<TableEditResult> kRowLists[] = {
@@ -94,7 +94,7 @@ void WriteSplitResults(JSONWriter& writer, Tables tables) {
 // What became of the attachments or of the asset maps; nothing where none were sent.
 template <class Results, size_t count>
 void WriteFileResults(JSONWriter& writer, Tables tables, const char* key,
-                      std::optional<Results> TableEditResult::*member, const ResultList<Results> (&lists)[count]) {
+                      std::optional<Results> TableEditResult::* member, const ResultList<Results> (&lists)[count]) {
   if (std::all_of(tables.begin(), tables.end(), [&](const auto& table) { return !(table.*member); })) return;
   writer.StartObject(key);
   for (const ResultList<Results>& list : lists) {

@@ -19,9 +19,8 @@ struct IGraphicOrvane2 : IUnknown {
 
   virtual HRESULT Add(std::string_view version, int32_t layer, IDataObjects* features, bool rollback,
                       IEditResults** results) noexcept {
-    return Produce(results, [&](auto* out) {
-      return orvane::Add(Service(), {version, rollback}, layer, ValueOf(features), out);
-    });
+    return Produce(
+        results, [&](auto* out) { return orvane::Add(Service(), {version, rollback}, layer, ValueOf(features), out); });
   }
   virtual HRESULT AddAttachments(std::string_view version, int32_t layer, IAttachmentArray* attachments, bool rollback,
                                  IEditResults** results) noexcept {
@@ -47,9 +46,8 @@ struct IGraphicOrvane2 : IUnknown {
   }
   virtual HRESULT DeleteByID(std::string_view version, int32_t layer, ILongArray* ids, bool rollback,
                              IEditResults** results) noexcept {
-    return Produce(results, [&](auto* out) {
-      return orvane::DeleteByID(Service(), {version, rollback}, layer, IdsOf(ids), out);
-    });
+    return Produce(
+        results, [&](auto* out) { return orvane::DeleteByID(Service(), {version, rollback}, layer, IdsOf(ids), out); });
   }
   virtual HRESULT GetCount(std::string_view version, int32_t layer, std::string_view where, IQueryFilter* filter,
                            int32_t* count) noexcept {
@@ -88,9 +86,8 @@ struct IGraphicOrvane2 : IUnknown {
   }
   virtual HRESULT QueryIDs(std::string_view version, int32_t layer, std::string_view where, IQueryFilter* filter,
                            ILongArray** ids) noexcept {
-    return GuardedOut(ids, [&] {
-      return MakeIdList<ILongArray>(orvane::QueryIDs(Service(), {version, layer, where, filter}));
-    });
+    return GuardedOut(
+        ids, [&] { return MakeIdList<ILongArray>(orvane::QueryIDs(Service(), {version, layer, where, filter})); });
   }
   virtual HRESULT QueryHTMLPopups(std::string_view version, int32_t layer, ILongArray* ids,
                                   IStringArray** popups) noexcept {
@@ -212,9 +209,8 @@ struct IGraphicOrvane3 : IUnknown {
   }
   virtual HRESULT DeleteByID(std::string_view version, int32_t layer, ILongLongArray* ids, bool rollback,
                              IEditResults** results) noexcept {
-    return Produce(results, [&](auto* out) {
-      return orvane::DeleteByID(Service(), {version, rollback}, layer, IdsOf(ids), out);
-    });
+    return Produce(
+        results, [&](auto* out) { return orvane::DeleteByID(Service(), {version, rollback}, layer, IdsOf(ids), out); });
   }
   virtual HRESULT QueryAttachmentData(std::string_view version, int32_t layer, ILongLongArray* ids,
                                       TransportType transport, IAttachmentArray** result) noexcept {
@@ -227,9 +223,8 @@ struct IGraphicOrvane3 : IUnknown {
   }
   virtual HRESULT QueryIDs(std::string_view version, int32_t layer, std::string_view where, IQueryFilter* filter,
                            ILongLongArray** ids) noexcept {
-    return GuardedOut(ids, [&] {
-      return MakeIdList<ILongLongArray>(orvane::QueryIDs(Service(), {version, layer, where, filter}));
-    });
+    return GuardedOut(
+        ids, [&] { return MakeIdList<ILongLongArray>(orvane::QueryIDs(Service(), {version, layer, where, filter})); });
   }
   virtual HRESULT QueryHTMLPopups(std::string_view version, int32_t layer, ILongLongArray* ids,
                                   IStringArray** popups) noexcept {

@@ -8,9 +8,7 @@
 namespace orvane {
 
 template <class T>
-concept Face = requires {
-  typename T::Struct;
-};
+concept Face = requires { typename T::Struct; };
 
 // Get and Put, one for each kind of member.
 

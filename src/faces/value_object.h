@@ -38,14 +38,10 @@ struct IListOf : ValueFace<List> {
 };
 
 template <class T>
-concept StoredStruct = requires {
-  ValueTraits<T>::kType;
-};
+concept StoredStruct = requires { ValueTraits<T>::kType; };
 
 template <class T>
-concept StoredList = StoredStruct<T> && requires(T list) {
-  list.emplace_back();
-};
+concept StoredList = StoredStruct<T> && requires(T list) { list.emplace_back(); };
 
 template <class T>
 const ClassIdentity& ClassOf(const T& value) noexcept {
@@ -74,7 +70,7 @@ struct FaceOf {
   using Type = ValueFace<T>;
 };
 template <class T>
-requires requires { typename ValueTraits<T>::Face; }
+  requires requires { typename ValueTraits<T>::Face; }
 struct FaceOf<T> {
   using Type = typename ValueTraits<T>::Face;
 };
@@ -89,7 +85,7 @@ class StoredObject
       : StoredObject::ComObject(ValueTraits<T>::kType), m_value(std::move(value)), m_isDirty(true) {}
   // For a struct that is of several classes, by its first member.
   template <class Mode>
-  requires std::is_enum_v<Mode>
+    requires std::is_enum_v<Mode>
   explicit StoredObject(Mode mode) : StoredObject::ComObject(ValueTraits<T>::kType), m_value{mode} {}
 
   T& Value() noexcept override {

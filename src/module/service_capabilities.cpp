@@ -8,7 +8,7 @@ namespace {
 
 struct CapabilityWord {
   std::string_view word;
-  bool ServiceCapabilities::*flag;
+  bool ServiceCapabilities::* flag;
 };
 
 constexpr CapabilityWord kWords[] = {

@@ -237,9 +237,8 @@ void FeatureResource::AnswerHtmlPopup() {
   int32_t objectId = 0;
   ThrowIfFailed(Narrow(*id, &objectId));
   std::vector<String> popups;
-  const HRESULT queried = GuardedOut(&popups, [&] {
-    return QueryHTMLPopups(m_service, m_parameters.gdbVersion, m_layer->id, {&objectId, 1});
-  });
+  const HRESULT queried = GuardedOut(
+      &popups, [&] { return QueryHTMLPopups(m_service, m_parameters.gdbVersion, m_layer->id, {&objectId, 1}); });
   if (Failed(queried)) Fail(m_reporter.RefuseWithCause("Error in querying feature HTMLPopup."));
 
   JSONWriter writer;

@@ -112,7 +112,7 @@ void ReadRealm(const Reading& reading) {
 }
 
 // A rule that is not `other` leaves the key's default.
-template <VersionCreationRule ServiceSettings::*member, VersionCreationRule other>
+template <VersionCreationRule ServiceSettings::* member, VersionCreationRule other>
 void ReadVersionRule(const Reading& reading) {
   VersionCreationRule& rule = reading.settings.*member = ServiceSettings().*member;
   if (!reading.text) return;

@@ -20,7 +20,7 @@ enum State { kBranch, kAncestor, kDefault, kStates };
 constexpr const char* kStateKeys[kStates] = {"branchVersion", "ancestorVersion", "defaultVersion"};
 
 struct Category {
-  IdSet ConflictClass::*ids;
+  IdSet ConflictClass::* ids;
   const char* key;
   State deletedIn;
 };
@@ -207,8 +207,8 @@ void WriteClass(const VersionOperation& operation, const ConflictClass& ofClass,
 }  // namespace
 
 void ConflictResponse(const VersionOperation& operation, ISpatialReference* outputReference, JSONWriter& writer) {
-  const std::vector<ConflictClass> classes = Check(
-      operation, [&] { return operation.version->GetConflicts(); }, "GetConflictClasses failure");
+  const std::vector<ConflictClass> classes =
+      Check(operation, [&] { return operation.version->GetConflicts(); }, "GetConflictClasses failure");
   for (const ConflictClass& conflicts : classes) WriteClass(operation, conflicts, outputReference, writer);
 }
 

@@ -62,7 +62,9 @@ TEST_F(Log, FailuresAreHandedOnWithTheirWords) {
 
   m_lines.clear();
   EXPECT_EQ(FormattingLogger(1, "Edit", 5).Log(E_ABORT, "layer %d", 3), E_ABORT);
-  { const ElapsedTimeLogger elapsed("Edit", "done", 2, 6); }
+  {
+    const ElapsedTimeLogger elapsed("Edit", "done", 2, 6);
+  }
   EXPECT_THAT(m_lines, ElementsAre(HasSubstr("layer 3"), HasSubstr(R"("text":"done","seconds":)")));
 }
 

@@ -26,7 +26,7 @@ class RandomRows {
 
   // Between brackets, since some formats do without blanks at the ends.
   String SomeText() {
-    constexpr const char* kPieces[] = {"a",  "ä",  "😀",     "\"",  "'",  ",",   ";",  "\n", "\t", " ",
+    constexpr const char* kPieces[] = {"a",  "ä",  "😀",    "\"",  "'",  ",",   ";",  "\n", "\t", " ",
                                        "<b", "/>", "&amp;", "]]>", "\\", "%41", "\r", "=1", "#",  "null"};
     String text = "[";
     for (int left = Below(14); left > 0; --left) text += kPieces[Below(std::size(kPieces))];

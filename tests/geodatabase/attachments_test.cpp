@@ -49,22 +49,13 @@ TEST_F(Attachments, AreFoundByEveryCriterion) {
   const String mill = ToLower(ValueOf(houses, 1, "global_id").Text());
   const std::pair<std::function<void(Query&)>, const char*> cases[] = {
       {[](Query&) {}, "1:wheel 2:menu 2:door"},
-      {[](Query& query) {
-         query.parents = {2, 99};
-       },
-       "2:menu 2:door"},
+      {[](Query& query) { query.parents = {2, 99}; }, "2:menu 2:door"},
       {[](Query& query) { query.parents = {99}; }, ""},
       {[&](Query& query) { query.parentGlobalIds = {mill}; }, "1:wheel"},
       {[](Query& query) { query.parentWhere = "name = 'Inn'"; }, "2:menu 2:door"},
-      {[](Query& query) {
-         query.ids = {2, 3}, query.parents = {2};
-       },
-       "2:door"},
+      {[](Query& query) { query.ids = {2, 3}, query.parents = {2}; }, "2:door"},
       {[](Query& query) { query.globalIds = {GuidText(NewGuid())}; }, ""},
-      {[](Query& query) {
-         query.types = {"PNG", "text/plain"};
-       },
-       "1:wheel 2:menu"},
+      {[](Query& query) { query.types = {"PNG", "text/plain"}; }, "1:wheel 2:menu"},
       {[](Query& query) { query.keywords = {"prices"}; }, "2:menu"},
       {[](Query& query) { query.minSize = 3, query.maxSize = 4; }, "2:menu"},
       {[](Query& query) { query.where = "name LIKE 'd%'"; }, "2:door"},

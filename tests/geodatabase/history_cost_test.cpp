@@ -50,23 +50,11 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
   const String byGlobalId = "global_id = '{00000000-0000-0000-0000-000000000010}'";
 
   const std::pair<const char*, std::function<void()>> cases[] = {
-      {"update in DEFAULT",
-       [&] {
-         Update(things, 7, {{"b", 2}});
-       }},
-      {"update in a branch",
-       [&] {
-         Update(planned, 8, {{"b", 2}});
-       }},
-      {"insert in a branch",
-       [&] {
-         Insert(planned, {{"b", 2}});
-       }},
+      {"update in DEFAULT", [&] { Update(things, 7, {{"b", 2}}); }},
+      {"update in a branch", [&] { Update(planned, 8, {{"b", 2}}); }},
+      {"insert in a branch", [&] { Insert(planned, {{"b", 2}}); }},
       {"delete in a branch", [&] { Delete(planned, 9); }},
-      {"ids in a branch",
-       [&] {
-         Rows(planned->GetRows({10, 11}), "a");
-       }},
+      {"ids in a branch", [&] { Rows(planned->GetRows({10, 11}), "a"); }},
       {"global id in a branch", [&] { Rows(planned, "a", byGlobalId); }},
       {"global id in the past", [&] { Rows(past, "a", byGlobalId); }},
       {"differences of DEFAULT", [&] { GetDifferenceIds(things, late, -1); }},
@@ -83,10 +71,7 @@ TEST(HistoryCost, WorkOnOneRowDoesNotGrowWithTheClassOrItsHistory) {
          EXPECT_TRUE(GetEditedRows(*planned, Change::Update).original);
        }},
       {"restore", [&] { RestoreRows(planned, {8}); }},
-      {"reconcile",
-       [&] {
-         Update(small.Open("things"), 2, {{"a", 0}}), small.Reconcile();
-       }},
+      {"reconcile", [&] { Update(small.Open("things"), 2, {{"a", 0}}), small.Reconcile(); }},
       {"post", [&] { small->Post(""); }},
   };
   for (const auto& [name, work] : cases) EXPECT_LT(StepsOf(file.Get(), work), kRows) << name;
@@ -116,15 +101,9 @@ TEST(HistoryCost, ThePastOfARowDoesNotGrowWithItsImages) {
          for (int i = 0; i < 2; ++i) EXPECT_TRUE(differences->Next());
        }},
       {"one id in the past", [&] { EXPECT_EQ(ValueOf(past, 1, "a").Integer(), 0); }},
-      {"ids in the past",
-       [&] {
-         EXPECT_THAT(Rows(past->GetRows({1, 2, 3}), "a"), ::testing::ElementsAre("0", "0"));
-       }},
+      {"ids in the past", [&] { EXPECT_THAT(Rows(past->GetRows({1, 2, 3}), "a"), ::testing::ElementsAre("0", "0")); }},
       {"a recent moment", [&] { Rows(TableAt(things, "", late), "a"); }},
-      {"update in a branch",
-       [&] {
-         Update(planned, 1, {{"b", 2}});
-       }},
+      {"update in a branch", [&] { Update(planned, 1, {{"b", 2}}); }},
       {"differences of a branch", [&] { GetDifferenceIds(planned, 0, -1); }},
       {"reconcile", [&] { plan.Reconcile(); }},
   };

@@ -207,9 +207,8 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
       if (!chosen || chosen->Contains(id)) posted.push_back(id);
     }
     const bool isRefused = std::any_of(posted.begin(), posted.end(), [&](int64_t id) { return Collides(side, id); });
-    const HRESULT result = Guarded([&] {
-      chosen ? side.branch->PostRows({{"things", *chosen}}) : side.branch->Post("DEFAULT");
-    });
+    const HRESULT result =
+        Guarded([&] { chosen ? side.branch->PostRows({{"things", *chosen}}) : side.branch->Post("DEFAULT"); });
     ASSERT_EQ(result, isRefused ? E_NOT_RECONCILED : S_OK) << Explain(result);
     if (isRefused) return;
     for (const int64_t id : posted) {

@@ -80,22 +80,10 @@ struct SearchCase {
 const SearchCase kSearchCases[] = {
     {"all", [](auto&) {}, {"a", "b", "c", "d", "e"}},
     {"where", [](auto& f) { f.where = "depth > 15 OR name = 'e'"; }, {"a", "c", "d", "e"}},
-    {"ids",
-     [](auto& f) {
-       f.ids = {4, 2, 99};
-     },
-     {"b", "d"}},
+    {"ids", [](auto& f) { f.ids = {4, 2, 99}; }, {"b", "d"}},
     {"no ids", [](auto& f) { f.ids.emplace(); }, {}},
-    {"number keys",
-     [](auto& f) {
-       f.keyField = "DEPTH", f.keys = {"20", "10", "x"};
-     },
-     {"b", "d"}},
-    {"fraction keys",
-     [](auto& f) {
-       f.keyField = "flow", f.keys = {"0.5", "x"};
-     },
-     {"a"}},
+    {"number keys", [](auto& f) { f.keyField = "DEPTH", f.keys = {"20", "10", "x"}; }, {"b", "d"}},
+    {"fraction keys", [](auto& f) { f.keyField = "flow", f.keys = {"0.5", "x"}; }, {"a"}},
     {"GUID in any form",
      [](auto& f) { f.keyField = "global_id", f.keys = {"0a1b2c3d-0000-4000-8000-00000000000f"}; },
      {"c"}},
@@ -103,29 +91,17 @@ const SearchCase kSearchCases[] = {
     {"window", [](auto& f) { f.geometry = Window(5, -1, 11, 11); }, {"b", "c"}},
     {"window over all", [](auto& f) { f.geometry = Window(-5, -5, 50, 50); }, {"a", "b", "c", "d"}},
     {"exact behind the index",
-     [](auto& f) {
-       f.geometry = ShapeOf(Polygon({{{-2, -1}, {11, -1}, {11, 12}}}));
-     },
+     [](auto& f) { f.geometry = ShapeOf(Polygon({{{-2, -1}, {11, -1}, {11, 12}}})); },
      {"a", "b", "c"}},
     {"window in degrees", [](auto& f) { f.geometry = Window(0.00005, -1, 1, 1, Reference(4326)); }, {"b", "c"}},
     {"whole world", [](auto& f) { f.geometry = Window(-180, -90, 180, 90, Reference(4326)); }, {"a", "b", "c", "d"}},
     {"words", [](auto& f) { f.text = {Words("MILL")}; }, {"a", "b"}},
     {"all words, no operators", [](auto& f) { f.text = {Words("cafe OR \"mill", {"note"})}; }, {"b"}},
-    {"any word",
-     [](auto& f) {
-       f.text = {{TextSearch::kWords, "nowhere mill", "", {}, true}};
-     },
-     {"a", "b"}},
+    {"any word", [](auto& f) { f.text = {{TextSearch::kWords, "nowhere mill", "", {}, true}}; }, {"a", "b"}},
     {"beginnings", [](auto& f) { f.text = {Words("mill", {"*"}, TextSearch::kPrefix)}; }, {"a", "b", "c"}},
-    {"words without index",
-     [](auto& f) {
-       f.text = {Words("D", {"name", "note"})};
-     },
-     {"d"}},
+    {"words without index", [](auto& f) { f.text = {Words("D", {"name", "note"})}; }, {"d"}},
     {"together",
-     [](auto& f) {
-       f.where = "depth = 30 OR depth = 10", f.ids = {2, 3, 4}, f.geometry = Window(0, 5, 20, 20);
-     },
+     [](auto& f) { f.where = "depth = 30 OR depth = 10", f.ids = {2, 3, 4}, f.geometry = Window(0, 5, 20, 20); },
      {"c"}},
     {"ties by id", [](auto& f) { f.orderBy = "depth DESC"; }, {"a", "c", "d", "b", "e"}},
     {"page of what passes",

@@ -70,14 +70,8 @@ TEST_F(LayerQueries, NoTextOfAClientReachesAHiddenFieldOrASecondStatement) {
       {"order", [](LayerQuery& q) { q.filter.orderBy = "secret DESC"; }},
       {"order text", [](LayerQuery& q) { q.filter.orderBy = "1;DROP TABLE x"; }},
       {"key", [](LayerQuery& q) { q.filter.keyField = "secret", q.filter.keys = {"gold"}; }},
-      {"text field",
-       [](LayerQuery& q) {
-         q.filter.text = {{1, "gold", "", {"secret"}}};
-       }},
-      {"text condition",
-       [](LayerQuery& q) {
-         q.filter.text = {{1, "", "secret = 'gold'", {}}};
-       }},
+      {"text field", [](LayerQuery& q) { q.filter.text = {{1, "gold", "", {"secret"}}}; }},
+      {"text condition", [](LayerQuery& q) { q.filter.text = {{1, "", "secret = 'gold'", {}}}; }},
   };
   for (const auto& [name, change] : attempts) {
     LayerQuery query = Where("1=1");

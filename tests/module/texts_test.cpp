@@ -71,7 +71,9 @@ TEST_F(ServiceLog, AnOperationWritesBothLinesOrNone) {
     const OperationTimeLogger unseen("Service::Add", "Add", LogCode::AddBegin, LogCode::AddEnd);
     SetLogLevel(kLogSummary);
   }
-  { const OperationTimeLogger seen("Service::Add", "Add", LogCode::AddBegin, LogCode::AddEnd); }
+  {
+    const OperationTimeLogger seen("Service::Add", "Add", LogCode::AddBegin, LogCode::AddEnd);
+  }
   EXPECT_THAT(m_lines, ElementsAre(HasSubstr(R"("code":17017,"text":"Add has started.")"),
                                    HasSubstr(R"("code":17018,"text":"Add has completed.","seconds":)")));
 }

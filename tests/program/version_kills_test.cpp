@@ -88,10 +88,7 @@ TEST_P(KilledInAVersion, PostBringsAllOrNothing) {
                     EditBothSides(program);
                     Ask(program, "reconcile");
                   },
-              .work =
-                  [&](const RunningProgram& program) {
-                    Ask(program, "post", {{"async", GetParam()}});
-                  },
+              .work = [&](const RunningProgram& program) { Ask(program, "post", {{"async", GetParam()}}); },
               .judge =
                   [&](const RunningProgram& program) {
                     const String seen = Seen(program);
@@ -111,10 +108,7 @@ TEST_P(KilledInAVersion, ReconcileBringsAllOrNothing) {
                     Calculate(program, 0, "1=1", -round);
                     Ask(program, "inspectConflicts", {{"inspectAll", "true"}});
                   },
-              .work =
-                  [&](const RunningProgram& program) {
-                    Ask(program, "reconcile", {{"async", GetParam()}});
-                  },
+              .work = [&](const RunningProgram& program) { Ask(program, "reconcile", {{"async", GetParam()}}); },
               .judge =
                   [&](const RunningProgram& program) {
                     const String seen = Seen(program);

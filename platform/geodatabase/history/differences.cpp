@@ -86,7 +86,7 @@ ImagePairs ReadDifferences(ITable& table, Moment from, Moment to) {
 }
 
 // The ids of the rows that are there on that side, and meet the filter.
-IdSet RowsMeeting(ITable& table, const QueryFilter& filter, ImagePairs pairs, int64_t ImagePair::*side) {
+IdSet RowsMeeting(ITable& table, const QueryFilter& filter, ImagePairs pairs, int64_t ImagePair::* side) {
   const Change absent = side == &ImagePair::before ? Change::Insert : Change::Delete;
   std::erase_if(pairs, [&](const ImagePair& pair) { return pair.kind == absent; });
   for (ImagePair& pair : pairs) pair.after = pair.*side;

@@ -9,7 +9,7 @@
 
 namespace kelvo {
 
-ImageSet::ImageSet(Store& store, ImagePairs pairs, int64_t ImagePair::*side)
+ImageSet::ImageSet(Store& store, ImagePairs pairs, int64_t ImagePair::* side)
     : m_store(store.shared_from_this()), m_pairs(std::move(pairs)), m_side(side) {
   HistoryState& state = store.History().State();
   state.NeedFunctions();
@@ -104,7 +104,7 @@ ComPtr<ICursor> Search(ITable& table, const ImageSet& images, QueryFilter filter
 
 }  // namespace
 
-ComPtr<ICursor> OpenImages(ITable& table, ImagePairs pairs, int64_t ImagePair::*side, const QueryFilter* form) {
+ComPtr<ICursor> OpenImages(ITable& table, ImagePairs pairs, int64_t ImagePair::* side, const QueryFilter* form) {
   QueryFilter filter;
   if (form) {
     filter.subFields = form->subFields;

@@ -27,7 +27,7 @@ using ImagePairs = std::vector<ImagePair>;
 // them by kelvo_images(place).
 class ImageSet {
  public:
-  ImageSet(Store& store, ImagePairs pairs, int64_t ImagePair::*side);
+  ImageSet(Store& store, ImagePairs pairs, int64_t ImagePair::* side);
   ImageSet(const ImageSet&) = delete;
   ImageSet& operator=(const ImageSet&) = delete;
   ~ImageSet();
@@ -41,7 +41,7 @@ class ImageSet {
  private:
   std::shared_ptr<Store> m_store;
   ImagePairs m_pairs;
-  int64_t ImagePair::*m_side;
+  int64_t ImagePair::* m_side;
   size_t m_place;
 };
 
@@ -49,7 +49,7 @@ namespace history {
 
 // One side of the pairs as rows of the table, in their order. Of `form`, which may be null, only the fields and the
 // output reference count. An image that an undo takes away meanwhile fails the cursor.
-ComPtr<ICursor> OpenImages(ITable& table, ImagePairs pairs, int64_t ImagePair::*side,
+ComPtr<ICursor> OpenImages(ITable& table, ImagePairs pairs, int64_t ImagePair::* side,
                            const QueryFilter* form = nullptr);
 // Keeps the pairs whose image `after` meets the filter.
 void KeepMatching(ITable& table, const QueryFilter& filter, ImagePairs* pairs);

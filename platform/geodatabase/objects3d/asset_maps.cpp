@@ -19,7 +19,7 @@ enum class Need { Nothing, Text, Guid };
 
 struct MappedText {
   const char* key;
-  String AssetMapping::*value;
+  String AssetMapping::* value;
   Need need = Need::Nothing;
 };
 

@@ -73,7 +73,7 @@ void ListMembers(auto& member, Replica& replica) {
 }
 
 template <class T>
-concept Whole = (std::integral<T> || std::is_enum_v<T>)&&!std::same_as<T, bool>;
+concept Whole = (std::integral<T> || std::is_enum_v<T>) && !std::same_as<T, bool>;
 
 struct FactWriter {
   template <class T>

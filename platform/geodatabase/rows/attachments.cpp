@@ -26,7 +26,7 @@ namespace {
 struct TextMember {
   AttachmentRole role;
   std::string_view key;
-  String Attachment::*member;
+  String Attachment::* member;
 };
 
 // What describes a file, and its keys in JSON.

@@ -17,7 +17,7 @@ constexpr int64_t kWriteLock = 120;
 
 // 0 for none. The kernel's list is read, since opening the file would end this process's own locks with its closing.
 int FindWriter(const String& file) {
-  struct stat shared {};
+  struct stat shared{};
   if (stat((file + "-shm").c_str(), &shared) != 0) return 0;
   std::ifstream locks("/proc/locks");
   for (std::string line; std::getline(locks, line);) {

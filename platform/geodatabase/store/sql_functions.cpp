@@ -24,7 +24,7 @@ Envelope EnvelopeOf(sqlite3_context* context, sqlite3_value* shape) {
   }
 }
 
-template <double Envelope::*side>
+template <double Envelope::* side>
 void Side(sqlite3_context* context, int, sqlite3_value** arguments) {
   const Envelope box = EnvelopeOf(context, arguments[0]);
   if (!box.IsEmpty()) sqlite3_result_double(context, box.*side);

@@ -92,7 +92,7 @@ void ChordIndex::Build(size_t node, size_t begin, size_t end) {
   m_boxes[node] = {box.xMin, box.yMin, box.xMax, box.yMax};
   if (end - begin <= kChordsOfLeaf) return;
   const size_t half = (begin + end) / 2;
-  const double Vertex::*axis = box.Width() > box.Height() ? &Vertex::x : &Vertex::y;
+  const double Vertex::* axis = box.Width() > box.Height() ? &Vertex::x : &Vertex::y;
   std::nth_element(m_chords.begin() + begin, m_chords.begin() + half, m_chords.begin() + end,
                    [axis](const Chord& a, const Chord& b) { return a.from.*axis < b.from.*axis; });
   Build(2 * node, begin, half);

@@ -114,8 +114,8 @@ class Surroundings {
   static Part* HalfWith(const Envelope& box, Part* part) {
     const bool isWide = part->extent.Width() > part->extent.Height();
     const double length = std::max(part->extent.Width(), part->extent.Height());
-    double Envelope::*const low = isWide ? &Envelope::xMin : &Envelope::yMin;
-    double Envelope::*const high = isWide ? &Envelope::xMax : &Envelope::yMax;
+    double Envelope::* const low = isWide ? &Envelope::xMin : &Envelope::yMin;
+    double Envelope::* const high = isWide ? &Envelope::xMax : &Envelope::yMax;
     Envelope area = Widened(part->extent, length);
     const double end = part->extent.*low + kShareOfHalf * length, begin = part->extent.*high - kShareOfHalf * length;
     std::unique_ptr<Part>* half = nullptr;

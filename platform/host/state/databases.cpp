@@ -59,7 +59,7 @@ constexpr const char* kCacheTables[] = {kFirstCacheTables};
 using Identity = std::optional<std::pair<dev_t, ino_t>>;
 
 Identity IdentityOf(const path& file) {
-  struct stat facts {};
+  struct stat facts{};
   return stat(file.c_str(), &facts) == 0 ? Identity({facts.st_dev, facts.st_ino}) : std::nullopt;
 }
 

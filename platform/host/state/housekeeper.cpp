@@ -26,7 +26,7 @@ SqliteConnection* FindHostDatabase(const HostConfiguration& host) {
 }
 
 bool IsOlder(const path& file, Moment limit) {
-  struct stat facts {};
+  struct stat facts{};
   return lstat(file.c_str(), &facts) == 0 && Moment{facts.st_mtime} * 1000 < limit;
 }
 

@@ -11,7 +11,7 @@ namespace kelvo::network {
 using Column = std::string_view;
 
 struct EndColumns {
-  AssociationEnd Association::*end;
+  AssociationEnd Association::* end;
   Column source, feature, terminal, firstUnit, lastUnit;
 };
 

@@ -157,7 +157,7 @@ Cell OfReal(Arguments arguments, Scratch&) {
   return FiniteOrNull(function(RealOf(arguments[0])));
 }
 
-template <int32_t Calendar::*part>
+template <int32_t Calendar::* part>
 Cell Extract(Arguments arguments, Scratch&) {
   return Cell::OfInt(CalendarOf(arguments[0].i).*part);
 }

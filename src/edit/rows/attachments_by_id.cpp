@@ -15,7 +15,7 @@ using Reach = std::optional<IdSet>;
 
 bool Reaches(const Reach& reach, int64_t id) { return !reach || reach->Contains(id); }
 
-std::vector<int64_t> IdsOf(std::span<const Attachment> files, int64_t Attachment::*member) {
+std::vector<int64_t> IdsOf(std::span<const Attachment> files, int64_t Attachment::* member) {
   std::vector<int64_t> ids;
   for (const Attachment& file : files) ids.push_back(file.*member);
   return ids;
