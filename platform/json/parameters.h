@@ -202,6 +202,12 @@ enum class Need {
   Lenient,
 };
 
+// What g++ 14 makes of a table in an unnamed namespace is a weak symbol, and the linker keeps one for all files that
+// have a table of that name. So templates that take such a table also take this type, which differs in each file.
+namespace {
+struct OfThisFile;
+}
+
 struct ParameterName;
 
 // A table of names that is good for ever.
@@ -248,7 +254,7 @@ struct ParameterKey {
   NamesInside inside = {};
 };
 
-template <const auto& keys>
+template <const auto& keys, class = OfThisFile>
 inline constexpr auto kNamesOf = [] {
   std::array<ParameterName, std::size(keys)> names;
   for (size_t row = 0; row < names.size(); ++row) names[row] = {keys[row].name, keys[row].inside, keys[row].need};
@@ -259,7 +265,7 @@ inline constexpr auto kNamesOf = [] {
 void SettleUnread(IJSONObject* input, std::string_view key, Need need, std::string_view flaw);
 
 // Reads in the order of the table, so that a reader may rely on the keys above it, and stops at the first refusal.
-template <const auto& keys, class Parameters>
+template <const auto& keys, class Parameters, class = OfThisFile>
 void ReadKeys(IJSONObject* input, Parameters* parameters) {
   parameters->input = input;
   if constexpr (std::is_base_of_v<ChangingParameters, Parameters>) {
@@ -315,7 +321,7 @@ constexpr auto Joined(const First& first, const Others&... others) {
 template <class Parameters>
 Parameters ParametersOf(const ParameterKey<Parameters>& key);
 
-template <const auto& keys>
+template <const auto& keys, class = OfThisFile>
 inline constexpr ParameterTable<decltype(ParametersOf(keys[0]))> TableOf = {
     ReadKeys<keys, decltype(ParametersOf(keys[0]))>, kNamesOf<keys>};
 

@@ -18,15 +18,17 @@
 #include "templates/template_parameters.h"
 
 namespace orvane {
+
+// Not in the unnamed namespace: json/parameters.h says why.
+inline constexpr char kNoFeatures[] = "Resource: features is not supported. Resource: feature is supported.";
+inline constexpr char kNoRelationship[] = "Resource: relationship is not supported";
+inline constexpr char kNoRelationshipFor3D[] = "Resource: relationshipFor3D is not supported";
+
 namespace {
 
 void RefuseRelatedRecords(ServiceCall& call) {
   Fail(AnswerError(call.response, 400, "A dynamic layer has no related records."));
 }
-
-constexpr char kNoFeatures[] = "Resource: features is not supported. Resource: feature is supported.";
-constexpr char kNoRelationship[] = "Resource: relationship is not supported";
-constexpr char kNoRelationshipFor3D[] = "Resource: relationshipFor3D is not supported";
 
 // Path, operation, handler, who may call it, the table of its parameters; then its formats, which only describe. The
 // words of the rules are those of service/operation_capabilities.cpp.

@@ -63,10 +63,11 @@ constexpr ValueMember kReplicaMembers[] = {
 
 constexpr ValueMember kListElements[] = {ElementsOf<std::vector<Replica>>("GPReplica")};
 
-constexpr ValueType kAlteredReplicaType = {"A3D61F52-7E04-4C89-B5A7-6F19C2E8D340"_guid, "AlteredReplica",
-                                           kReplicaMembers};
-
 }  // namespace
+
+// Not in the unnamed namespace: json/parameters.h says why.
+inline constexpr ValueType kAlteredReplicaType = {"A3D61F52-7E04-4C89-B5A7-6F19C2E8D340"_guid, "AlteredReplica",
+                                                  kReplicaMembers};
 
 constinit const ValueType ValueTraits<ReplicaOptions>::kType = {"47C8B2E9-0A35-4D71-9F6C-E2B05D83A1F4"_guid,
                                                                 "GPReplicaOptions", kOptionMembers};
