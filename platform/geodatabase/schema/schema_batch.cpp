@@ -69,6 +69,15 @@ std::vector<String> SplitStatements(std::string_view sql) {
   return statements;
 }
 
+// In the open batch, or at once.
+template <class F>
+void NoteOrMake(SqliteConnection& connection, F&& note) {
+  if (SchemaBatch* const open = SchemaBatch::On(connection)) return note(*open);
+  SchemaBatch own(connection);
+  note(own);
+  own.Flush();
+}
+
 }  // namespace
 
 SchemaBatch::SchemaBatch(SqliteConnection& connection)
@@ -183,18 +192,11 @@ void DropTrigger(SqliteConnection& connection, const String& name) {
 }
 
 void ExchangePages(SqliteConnection& connection, const String& one, const String& other) {
-  std::optional<SchemaBatch> own;
-  SchemaBatch* const batch = SchemaBatch::On(connection);
-  (batch ? *batch : own.emplace(connection)).m_exchanges.emplace_back(one, other);
-  if (own) own->Flush();
+  NoteOrMake(connection, [&](SchemaBatch& batch) { batch.m_exchanges.emplace_back(one, other); });
 }
 
 void RewriteSchema(SqliteConnection& connection, std::vector<SchemaRow> rows) {
-  std::optional<SchemaBatch> own;
-  SchemaBatch* const batch = SchemaBatch::On(connection);
-  std::vector<SchemaRow>& noted = (batch ? *batch : own.emplace(connection)).m_rows;
-  std::ranges::move(rows, std::back_inserter(noted));
-  if (own) own->Flush();
+  NoteOrMake(connection, [&](SchemaBatch& batch) { std::ranges::move(rows, std::back_inserter(batch.m_rows)); });
 }
 
 }  // namespace kelvo::schema
