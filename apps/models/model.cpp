@@ -1,5 +1,6 @@
 #include "model.h"
 
+#include <assimp/GltfMaterial.h>
 #include <assimp/SceneCombiner.h>
 #include <assimp/config.h>
 #include <assimp/postprocess.h>
@@ -79,19 +80,26 @@ void UnpackTextures(aiScene& scene, const std::string& stem, std::vector<MadeFil
   }
 }
 
-// Readers of glTF give the transparency twice, in the colour and as the opacity, and its writer multiplies the two.
+// Some readers give the transparency in the colour, some as the opacity, some twice. Of the opacity the versions of the
+// writer of glTF make different things.
 void TellTransparencyOnce(aiScene& scene) {
   for (aiMaterial* material : std::span(scene.mMaterials, scene.mNumMaterials)) {
     float opacity = 1;
-    if (material->Get(AI_MATKEY_OPACITY, opacity) != AI_SUCCESS) continue;
+    if (material->Get(AI_MATKEY_OPACITY, opacity) != AI_SUCCESS || opacity == 1) continue;
     const auto settle = [&](const char* key, unsigned type, unsigned index) {
       aiColor4D color;
-      if (material->Get(key, type, index, color) != AI_SUCCESS || color.a != opacity) return;
-      color.a = 1;
+      if (material->Get(key, type, index, color) != AI_SUCCESS) return;
+      color.a = opacity;
       material->AddProperty(&color, 1, key, type, index);
     };
     settle(AI_MATKEY_BASE_COLOR);
     settle(AI_MATKEY_COLOR_DIFFUSE);
+    material->RemoveProperty(AI_MATKEY_OPACITY);
+    // A model that was glTF says itself whether its colours count as transparent.
+    aiString mode("BLEND");
+    if (material->Get(AI_MATKEY_GLTF_ALPHAMODE, mode) != AI_SUCCESS) {
+      material->AddProperty(&mode, AI_MATKEY_GLTF_ALPHAMODE);
+    }
   }
 }
 
