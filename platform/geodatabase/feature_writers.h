@@ -30,6 +30,8 @@ struct FeatureFormat {
   bool writeGeometry = true, writeCentroid = false, writeEnvelope = false;
   // Else blob fields are left out.
   bool writeBlobs = false;
+  // GeoJSON: else the object id stands among the properties alone.
+  bool writeId = true;
   // JSON: numbers of a field with a scale above 0 are rounded to that many decimals.
   bool applyScale = false;
   // JSON: FeatureJSON::GlobalIds is filled.

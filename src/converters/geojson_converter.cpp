@@ -26,7 +26,9 @@ void WriteFeatures(const Conversion& conversion, const ExportedLayer& layer, JSO
   ExportedRows rows = Logged([&] { return ExportedRows(layer, options); }, kConvert,
                              "Failed to get cursor for dataset: %s", layer.table->Name());
   const ShapeParameters shapes{.returnZ = true, .multipatchOption = MultipatchOption::EmbedMaterials};
-  FeatureFormat format{.shape = ShapeOutputFor(*layer.layer, shapes, rows.Reference()), .writeBlobs = true};
+  // Rows of two layers may have the same id.
+  FeatureFormat format{
+      .shape = ShapeOutputFor(*layer.layer, shapes, rows.Reference()), .writeBlobs = true, .writeId = false};
   format.shape.format = ShapeFormat::GeoJson;
   format.shape.projector = rows.GetProjector();
   FeatureJSON features(writer, rows.GetFields(), format);

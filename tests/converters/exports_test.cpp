@@ -14,6 +14,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::MatchesRegex;
 using testing::Not;
+using testing::StartsWith;
 
 TEST(Export, HoldsOnlyWhatTheCallerCouldQuery) {
   const WellField data;
@@ -41,6 +42,8 @@ TEST(Export, OfSeveralLayersIsOneFeatureCollectionWithTheFieldsAskedFor) {
   EXPECT_EQ(document.At("features/*/properties/name"), "Near,Other,Far,Oak");
   EXPECT_THAT(document.At("features/0/properties"),
               MatchesRegex(R"(\{"object_id":1,"name":"Near","global_id":"[^"]*"\})"));
+  // Both layers have a first row.
+  EXPECT_THAT(document.At("features/0"), StartsWith(R"({"type":"Feature","geometry")"));
 }
 
 TEST(Export, FailsWholeWithTheReason) {

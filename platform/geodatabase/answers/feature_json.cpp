@@ -79,7 +79,9 @@ class FeatureJSON::Encoder {
     m_writer.StartObject(name);
     if (m_format.shape.format == ShapeFormat::GeoJson) {
       m_writer.WriteRaw(m_typeKey, "\"Feature\"");
-      if (m_objectId >= 0 && row[m_objectId].kind == Cell::Int) m_writer.Write(m_idKey, row[m_objectId].i);
+      if (m_format.writeId && m_objectId >= 0 && row[m_objectId].kind == Cell::Int) {
+        m_writer.Write(m_idKey, row[m_objectId].i);
+      }
       if (shape.empty() || !m_format.writeGeometry) m_writer.Write(m_geometryKey, nullptr);
       WriteShapes(shape, shapes);
       WriteAttributes(m_propertiesKey, row);
