@@ -26,6 +26,7 @@ void Measure(benchmark::State& state, const Figure& figure) {
     state.counters["value"] = reading.value;
     state.SetLabel(reading.detail);
   } catch (const std::exception& failure) {
+    state.SetLabel(failure.what());
     state.SkipWithError(failure.what());
   }
 }
@@ -50,12 +51,13 @@ class TableReporter : public benchmark::BenchmarkReporter {
 
  private:
   void PrintRow(const Figure& figure, const Run& run) {
-    if (run.error_occurred) {
+    const auto counter = run.counters.find("value");
+    if (counter == run.counters.end()) {
       m_allHold = false;
-      std::printf("%-26s %31s  FAILED  %s\n", figure.name, "", run.error_message.c_str());
+      std::printf("%-26s %31s  FAILED  %s\n", figure.name, "", run.report_label.c_str());
       return;
     }
-    const double value = run.counters.at("value");
+    const double value = counter->second;
     const bool atMost = figure.bound == Bound::atMost;
     const bool holds = atMost ? value <= figure.target : value >= figure.target;
     m_allHold &= holds;

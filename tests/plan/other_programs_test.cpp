@@ -66,7 +66,7 @@ TEST(OtherPrograms, CanAppendToAnOlderFileOnceItWasOpenedOrPrepared) {
     data.Sql("DROP TRIGGER kelvo_ids_1_insert");
     data.Sql("DROP TRIGGER kelvo_ids_1_update");
     Gdal(
-        {"sqlite3", data.Path(),
+        {"sqlite3", data.Path(), ".dbconfig defensive off",
          R"sql(PRAGMA writable_schema = ON;
         UPDATE sqlite_master SET sql = replace(sql, 'TEXT(38)', 'TEXT(38) NOT NULL DEFAULT (''{'' || )sql"
          R"sql(hex(randomblob(4)) || ''-'' || hex(randomblob(2)) || ''-4'' || substr(hex(randomblob(2)), 2) || ''-'' || )sql"

@@ -36,7 +36,9 @@ gdal.UseExceptions()
 data = gdal.OpenEx(sys.argv[1], gdal.OF_VECTOR)
 zone = "UTC"
 if data.GetDriver().ShortName == "GPKG":
-    zone = data.ExecuteSQL("SELECT time_zone FROM kelvo_geodatabase").GetNextFeature()[0]
+    found = data.ExecuteSQL("SELECT time_zone FROM kelvo_geodatabase")
+    zone = found.GetNextFeature()[0]
+    data.ReleaseResultSet(found)
 moments = []
 for feature in data.GetLayer(0):
     seen = feature["seen"]

@@ -27,6 +27,8 @@ constexpr char kValidateAndRead[] = R"(
 import sys
 from osgeo import gdal
 from osgeo_utils.samples import validate_gpkg
+# An exception would keep quiet about errors that GDAL gets over.
+gdal.DontUseExceptions()
 for requirement, text in validate_gpkg.check(sys.argv[1], abort_at_first_error=False, extra_checks=True):
     print("Requirement", requirement, text)
 data = gdal.OpenEx(sys.argv[1], gdal.OF_VECTOR)
