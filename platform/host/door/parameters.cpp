@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/url_text.h"
 #include "host/door/accounts.h"
+#include "host/door/packed_body.h"
 #include "host/http/multipart_form.h"
 #include "host/result_space.h"
 #include "host/state/databases.h"
@@ -37,9 +38,8 @@ bool IsPacked(const HttpRequest& request) {
   return !encoding.empty() && !EqualNoCase(encoding, "identity") && !EqualNoCase(encoding, "utf-8");
 }
 
-// The library hands on as it is what it cannot unpack, and bytes that make no sense as a form pass for an empty one.
 bool CanBeUnpacked(std::string_view encoding) {
-  return encoding == "gzip" || encoding == "deflate" || encoding == "br";
+  return EqualAsciiNoCase(encoding, "gzip") || EqualAsciiNoCase(encoding, "deflate");
 }
 
 // 0 when it comes in chunks.
@@ -174,17 +174,27 @@ void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&
     if (counts && !request.KeepInMemory(piece.size())) RefuseForRoom();
     bytes(piece);
   };
-  // The library that reads the body knows no exceptions.
+  std::optional<PackedBody> packed;
+  if (isPacked) packed.emplace();
+  int64_t arrived = 0;
+  const auto unpack = [&](std::string_view piece) {
+    // What unpacks to nothing counts, too.
+    CheckSize(arrived += std::ssize(piece), 0);
+    if (!packed->Take(piece, take)) RefuseBroken();
+  };
+  // What reads the body knows no exceptions.
   HRESULT result = S_OK;
   const bool whole = request.ReadBody(
       [&](const FormPart& part) {
         inFile = !part.fileName.empty();
         return Succeeded(result = Guarded([&] { nextPart(part); }));
       },
-      [&](std::string_view piece) { return Succeeded(result = Guarded([&] { take(piece); })); });
+      [&](std::string_view piece) {
+        return Succeeded(result = Guarded([&] { packed ? unpack(piece) : take(piece); }));
+      });
   ThrowIfFailed(result);
   if (!whole && request.IsTurnedAway()) RefuseForRoom();
-  if (!whole) Refuse(400, "The body of the request is incomplete or malformed.");
+  if (!whole || (packed && !packed->IsWhole())) RefuseBroken();
 }
 
 void RequestInput::CheckSize(int64_t all, int64_t besideFiles) {
@@ -244,6 +254,8 @@ void RequestInput::Count() {
 }
 
 void RequestInput::Refuse(int32_t status, std::string_view message) { Fail(AnswerError(m_refusal, status, message)); }
+
+void RequestInput::RefuseBroken() { Refuse(400, "The body of the request is incomplete or malformed."); }
 
 void RequestInput::RefuseForRoom() {
   Refuse(503, "The server has too many large requests at once. Send this one again later.");

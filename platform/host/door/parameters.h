@@ -53,6 +53,7 @@ class RequestInput {
   void AddField(std::string_view name, String value);
   void Count();
   [[noreturn]] void Refuse(int32_t status, std::string_view message);
+  [[noreturn]] void RefuseBroken();
   [[noreturn]] void RefuseForRoom();
   void DropForgedFile(std::string_view name);
 

@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <utility>
 
 namespace kelvo {
@@ -52,32 +51,12 @@ void HttpConnection::ExpectInput() {
 
 void HttpConnection::ExpectTaking() { m_due = SteadyClock::now() + kLargestCredit; }
 
-void HttpConnection::SkipEmptyLine() {
-  constexpr std::string_view kLineEnd = "\r\n";
-  while (!m_broken && m_unread.size() < kLineEnd.size() && kLineEnd.starts_with(m_unread)) {
-    const size_t kept = m_unread.size();
-    std::string_view::traits_type::move(m_input.data(), m_unread.data(), kept);
-    const ssize_t received = Receive(kept);
-    m_unread = {m_input.data(), kept + static_cast<size_t>(std::max<ssize_t>(received, 0))};
-    if (received <= 0) return;
+std::string_view HttpConnection::Await() {
+  // A client may wait for "100 Continue" before it goes on.
+  if (m_unread.empty() && Flush()) {
+    m_unread = {m_input.data(), static_cast<size_t>(std::max<ssize_t>(Receive(), 0))};
   }
-  if (m_unread.starts_with(kLineEnd)) m_unread.remove_prefix(kLineEnd.size());
-}
-
-ssize_t HttpConnection::Read(char* buffer, size_t size) {
-  if (m_allowance == 0) return 0;
-  if (m_unread.empty()) {
-    // A client may wait for "100 Continue" before it goes on.
-    if (!Flush()) return -1;
-    const ssize_t received = Receive();
-    if (received <= 0) return received;
-    m_unread = {m_input.data(), static_cast<size_t>(received)};
-  }
-  size = std::min({size, m_unread.size(), m_allowance});
-  std::memcpy(buffer, m_unread.data(), size);
-  m_unread.remove_prefix(size);
-  m_allowance -= size;
-  return static_cast<ssize_t>(size);
+  return m_unread;
 }
 
 bool HttpConnection::Write(std::string_view bytes) {
@@ -158,11 +137,10 @@ ssize_t HttpConnection::AwaitClient(Transfer transfer) {
   return moved;
 }
 
-ssize_t HttpConnection::Receive(size_t kept) {
-  char* const free = m_input.data() + kept;
-  const size_t size = m_input.size() - kept;
+ssize_t HttpConnection::Receive() {
   return AwaitClient([&]() -> ssize_t {
-    return m_tls ? SSL_read(m_tls, free, static_cast<int>(size)) : recv(m_socket, free, size, 0);
+    return m_tls ? SSL_read(m_tls, m_input.data(), static_cast<int>(m_input.size()))
+                 : recv(m_socket, m_input.data(), m_input.size(), 0);
   });
 }
 

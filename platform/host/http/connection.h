@@ -28,13 +28,10 @@ class HttpConnection {
   // It is the client's turn, to send a head or a body, or to take an answer: its pace counts from now.
   void ExpectInput();
   void ExpectTaking();
-  // Beyond `bytes` more the input seems to end.
-  void Allow(uint64_t bytes) { m_allowance = bytes; }
 
-  // One, where a request may begin: some clients end a body with it.
-  void SkipEmptyLine();
-  // 0 at the end, negative when the peer failed or kept silent.
-  ssize_t Read(char* buffer, size_t size);
+  // What has come and was not passed over. Empty at the end, and when the peer failed or kept silent.
+  std::string_view Await();
+  void Pass(size_t size) { m_unread.remove_prefix(size); }
   bool Write(std::string_view bytes);
   bool Flush();
   // Closing with unread input resets the connection, and the peer would lose the answer.
@@ -49,15 +46,13 @@ class HttpConnection {
  private:
   template <class Transfer>
   ssize_t AwaitClient(Transfer transfer);
-  // Leaves that many bytes of the last input as they are.
-  ssize_t Receive(size_t kept = 0);
+  ssize_t Receive();
   bool Send(std::string_view bytes);
 
   int m_socket;
   ssl_st* m_tls = nullptr;
   bool m_broken = false;
   bool m_hasProbed = false;
-  uint64_t m_allowance = 0;
   // Up to when the bytes so far have paid for the waiting.
   TimePoint m_due;
   std::atomic<TimePoint>& m_lagsFrom;

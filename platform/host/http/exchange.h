@@ -8,7 +8,7 @@
 #include "com/stream.h"
 #include "com/variant.h"
 
-// One HTTP request and its answer, free of the library that parses them.
+// One HTTP request and its answer.
 namespace kelvo {
 
 struct FormPart {
@@ -29,8 +29,8 @@ class HttpRequest {
   virtual std::string_view Target() const = 0;
   // That it came to.
   virtual int32_t Port() const = 0;
-  // Empty when absent.
-  virtual std::string_view Header(const String& name) const = 0;
+  // Empty when absent; several of one name are a list with commas.
+  virtual std::string_view Header(std::string_view name) const = 0;
   // The network of the client, as far as one client may have all of it.
   virtual String ClientAddress() const = 0;
   // Whether nobody waits for the answer any more. From any thread, while no other uses the request.

@@ -7,8 +7,7 @@
 
 namespace kelvo {
 
-// HTTP/1.1 on the configured address. cpp-httplib reads and writes the messages, but the sockets are ours: its own
-// loop polls each idle connection a hundred times a second, has a backlog of five and no limit for a head.
+// HTTP/1.1 on the configured address, plain or through TLS.
 class HttpServer {
  public:
   // The responder must outlive the server.
