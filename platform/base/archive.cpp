@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <zip.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <memory>
@@ -97,10 +98,17 @@ std::vector<Entry> ListEntries(zip_t* archive, const path& folder) {
   return entries;
 }
 
+using ArchivedBytes = std::unique_ptr<zip_file_t, Closer<zip_fclose>>;
+
+ArchivedBytes OpenArchived(zip_t* archive, zip_uint64_t index) {
+  ArchivedBytes file(zip_fopen_index(archive, index, 0));
+  if (!file) FailWith(archive);
+  return file;
+}
+
 // Counts what comes out, since the sizes that an archive states may be false.
 void UnpackFile(zip_t* archive, zip_uint64_t index, const path& file, uint64_t* bytesLeft) {
-  const std::unique_ptr<zip_file_t, Closer<zip_fclose>> packed(zip_fopen_index(archive, index, 0));
-  if (!packed) FailWith(archive);
+  const ArchivedBytes packed = OpenArchived(archive, index);
   CreateFolder(file.parent_path());
   const std::unique_ptr<FILE, Closer<fclose>> output(std::fopen(file.c_str(), "wbe"));
   if (!output) FailWith(errno, file);
@@ -152,6 +160,21 @@ void Unzip(const path& archive, const path& folder, uint64_t limit) {
       MoveReplacing(staged, entry.target);
     }
   }
+}
+
+std::vector<ArchivedFile> ListArchive(const path& archive) {
+  const Archive zip = OpenArchive(archive, ZIP_RDONLY);
+  std::vector<ArchivedFile> files;
+  for (zip_int64_t index = 0; index < zip_get_num_entries(zip.get(), 0); ++index) {
+    const char* name = zip_get_name(zip.get(), index, ZIP_FL_ENC_GUESS);
+    if (!name) FailWith(zip.get());
+    if (std::string_view(name).ends_with('/')) continue;
+    String beginning(100, 0);
+    const zip_int64_t read = zip_fread(OpenArchived(zip.get(), index).get(), beginning.data(), beginning.size());
+    beginning.resize(std::max<zip_int64_t>(read, 0));
+    files.push_back({name, std::move(beginning)});
+  }
+  return files;
 }
 
 }  // namespace kelvo

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "base/files.h"
 
@@ -13,5 +14,13 @@ void Zip(const path& archive, std::span<const path> entries);
 // An absolute name, "..", or a link refuses the whole archive with E_ACCESSDENIED; more than `limit` unpacked bytes
 // E_FAIL. A failure leaves nothing of the archive in the folder.
 void Unzip(const path& archive, const path& folder, uint64_t limit);
+
+struct ArchivedFile {
+  String name;
+  // Up to a hundred bytes.
+  String beginning;
+};
+// Without its folders.
+std::vector<ArchivedFile> ListArchive(const path& archive);
 
 }  // namespace kelvo

@@ -40,6 +40,16 @@ class CsvReader {
   std::vector<String> m_memory;
 };
 
+// What GDAL must be told of a file that may also have semicolons with decimal commas, or tabs.
+struct CsvColumns {
+  // The words of a .csvt file, one for each column: "String", "Real", "CoordX".
+  std::vector<String> types;
+  // The columns with the places have degrees.
+  bool areDegrees = false;
+};
+// Reads all of it. E_FAIL as CsvReader.
+CsvColumns DescribeCsvColumns(const path& file);
+
 enum class CsvDates {
   // "2020-05-01 13:45:10.250"
   Full,

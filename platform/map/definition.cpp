@@ -12,6 +12,7 @@
 #include "json/written_document.h"
 #include "map/automatic_definition.h"
 #include "map/databases.h"
+#include "map/foreign_data.h"
 #include "map/layer_entries.h"
 
 namespace kelvo {
@@ -113,21 +114,12 @@ bool IsOtherData(const path& file, std::string_view text) {
   return !has("\"kelvoMap\"") && (file.extension() != ".json" || has("\"FeatureCollection\""));
 }
 
-// Numbers that are numbers, and places where there are columns for them.
-constexpr char kCsvOptions[] =
-    "-oo AUTODETECT_TYPE=YES -oo 'X_POSSIBLE_NAMES=lon*' -oo 'Y_POSSIBLE_NAMES=lat*' -a_srs EPSG:4326 ";
-
 String ReadJson(const path& file) {
   String bytes, json;
   if (Failed(GuardedOut(&bytes, [&] { return ReadWholeFile(file); }))) Fail(E_INVALIDARG);
   const HRESULT decoded = GuardedOut(&json, [&] { return DecodeText(bytes); });
-  if (Succeeded(decoded) && !IsOtherData(file, json)) return json;
-  const path name = file.filename(), wanted = path(name).replace_extension("gpkg");
-  if (name == wanted) Fail(E_FAIL, "It is damaged, or no GeoPackage.");
-  // With -overwrite other layers of a file that is there already stay.
-  const bool isCsv = EqualNoCase(name.extension().native(), ".csv");
-  Fail(E_FAIL, Format("It is no GeoPackage. `ogr2ogr -overwrite %s%s %s` makes one.", isCsv ? kCsvOptions : "",
-                      wanted.native(), name.native()));
+  if (Failed(decoded) || IsOtherData(file, json)) RefuseForeignData(file, json);
+  return json;
 }
 
 String DocumentOf(const path& database) {

@@ -103,11 +103,7 @@ TEST_F(CommandLine, OrdinaryMistakesNameTheirCause) {
   const struct {
     const char *name, *content, *said;
   } cases[] = {
-      {"roads.shp", "\x00\x00\x27\x0a\xff",
-       "It is no GeoPackage. `ogr2ogr -overwrite roads.gpkg roads.shp` makes one."},
-      {"roads.csv", "name,length\nMill,7", "-a_srs EPSG:4326 roads.gpkg roads.csv`"},
       {"torn.gpkg", "SQLite form", "It is damaged, or no GeoPackage."},
-      {"roads.json", R"({"type": "FeatureCollection", "features": []})", "`ogr2ogr -overwrite roads.gpkg roads.json`"},
       {"host.json", "{\"port\": 1,\n \"services\": [}", "host.json: Line 2, column 15: this is no JSON."},
       {"twice.map.json", R"({"kelvoMap": 1, "name": "a", "name": "b"})", "'name' stands twice"},
       {"typo.map.json", R"({"kelvoMap": 1, "database": "wells.gpkg", "layers": [{"id": 0, "source": "well"}]})",

@@ -1,41 +1,10 @@
-#include <algorithm>
-#include <cmath>
-
 #include "base/text.h"
 #include "geodatabase/csv.h"
 #include "geodatabase/csv/csv_records.h"
+#include "geodatabase/csv/number_survey.h"
 #include "sql/conversions.h"
 
 namespace kelvo {
-namespace {
-
-// What the values of a column have been so far.
-struct Survey {
-  bool hasValues = false, hasFractions = false, hasLongIntegers = false, hasText = false;
-
-  void Add(std::string_view text) {
-    if (hasText || (text = Trim(text)).empty()) return;
-    hasValues = true;
-    // Postal codes and serial numbers would not survive as numbers.
-    const std::string_view digits = text.substr(text[0] == '-');
-    const bool hasLeadingZero = digits.size() > 1 && digits[0] == '0' && digits[1] >= '0' && digits[1] <= '9';
-    if (hasLeadingZero) {
-      hasText = true;
-    } else if (const std::optional<int64_t> integer = ParseInteger(text)) {
-      hasLongIntegers |= std::abs(static_cast<double>(*integer)) >= 0x1p53;
-    } else {
-      hasFractions = true;
-      hasText = !std::isfinite(ParseNumber(text).value_or(NAN)) || digits.find_first_of(".eE") == digits.npos;
-    }
-  }
-
-  FieldType Type() const {
-    if (!hasValues || hasText || (hasFractions && hasLongIntegers)) return FieldType::String;
-    return hasFractions ? FieldType::Double : FieldType::BigInteger;
-  }
-};
-
-}  // namespace
 
 CsvReader::CsvReader(const path& file) : m_file(file) {
   SurveyColumns();
@@ -54,7 +23,7 @@ void CsvReader::SurveyColumns() {
     m_fields.Add({.name = trimmed.empty() ? Format("Field%d", m_fields.Count() + 1) : String(trimmed)});
   }
 
-  std::vector<Survey> columns(m_fields.Count());
+  std::vector<NumberSurvey> columns(m_fields.Count());
   while (records.Next()) {
     for (size_t i = 0; i < columns.size(); ++i) columns[i].Add(records.Values()[i].text);
   }

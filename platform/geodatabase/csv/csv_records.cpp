@@ -25,9 +25,24 @@ std::string_view Unquote(char** next, const char* end) {
 
 }  // namespace
 
-CsvRecords::CsvRecords(const path& file) : m_fileName(file.filename()), m_stream(OpenFile(file.native())) {
+CsvRecords::CsvRecords(const path& file, std::string_view separators)
+    : m_fileName(file.filename()), m_stream(OpenFile(file.native())) {
   ReadMore();
   if (m_buffer.starts_with(kByteOrderMark)) m_start = kByteOrderMark.size();
+  m_separator = FindSeparator(separators);
+}
+
+char CsvRecords::FindSeparator(std::string_view separators) const {
+  char found = 0;
+  bool inQuotes = false;
+  for (const char letter : std::string_view(m_buffer).substr(m_start)) {
+    if (letter == '\n' || letter == '\r') break;
+    inQuotes ^= letter == '"';
+    if (inQuotes || separators.find(letter) == separators.npos) continue;
+    if (found != 0 && letter != found) return ',';
+    found = letter;
+  }
+  return found != 0 ? found : ',';
 }
 
 bool CsvRecords::Next() {
@@ -40,7 +55,7 @@ bool CsvRecords::Next() {
     begin = m_start;
     m_start = std::min(end + 1, m_buffer.size());
   }
-  if (!IsUtf8(std::string_view(m_buffer).substr(begin, end - begin))) RefuseRecord("it is not UTF-8");
+  if (!IsUtf8(std::string_view(m_buffer).substr(begin, end - begin))) RefuseRecord("it is not UTF-8, as spreadsheets save it under 'CSV UTF-8'");
   SplitRecord(m_buffer.data() + begin, m_buffer.data() + end);
   if (m_columnCount == 0) m_columnCount = m_values.size();
   if (m_values.size() != m_columnCount) {
@@ -81,7 +96,7 @@ std::optional<size_t> CsvRecords::FindRecord() {
       } else if (letter == '"' && quoteOpens) {
         inQuotes = true;
       } else {
-        quoteOpens = letter == ',';
+        quoteOpens = letter == m_separator;
       }
     }
     if (ReadMore()) continue;
@@ -97,12 +112,12 @@ void CsvRecords::SplitRecord(char* next, char* end) {
     if (next != end && *next == '"') {
       m_values.push_back({Unquote(&next, end), true});
     } else {
-      char* const text = std::exchange(next, std::find(next, end, ','));
+      char* const text = std::exchange(next, std::find(next, end, m_separator));
       m_values.push_back({{text, next}});
     }
     if (next == end) return;
     if (m_values.size() == kMostColumns) RefuseRecord("it has too many values");
-    if (*next != ',') RefuseRecord("a value goes on behind its closing quote");
+    if (*next != m_separator) RefuseRecord("a value goes on behind its closing quote");
   }
 }
 

@@ -39,6 +39,7 @@ void FindFile(StoreOptions* options) {
     files.clear();
     if (std::filesystem::is_directory(options->path, error)) files = ListFolder(options->path);
     std::erase_if(files, [](const path& file) { return !EndsWithNoCase(file.native(), kFileExtension); });
+    if (files.empty() && std::filesystem::exists(options->path, error)) Fail(E_DATABASE, "It holds no GeoPackage.");
   }
   if (files.size() != 1 || !std::filesystem::is_regular_file(files[0], error)) {
     Fail(E_DATABASE, Format("There is no geodatabase '%s'.", path(options->path).filename().native()));

@@ -1,0 +1,98 @@
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "base/text.h"
+#include "base/time.h"
+#include "geodatabase/csv.h"
+#include "geodatabase/csv/csv_records.h"
+#include "geodatabase/csv/number_survey.h"
+
+namespace kelvo {
+namespace {
+
+struct Column {
+  // In small letters.
+  String name;
+  NumberSurvey numbers;
+  bool hasOnlyDates = true, hasTimes = false;
+
+  void Add(std::string_view text, bool hasDecimalCommas) {
+    if ((text = Trim(text)).empty()) return;
+    if (Date date{}; hasOnlyDates && !ParseIso(text, IsoParts::dateOnly, &date)) {
+      hasTimes = true;
+      hasOnlyDates = ParseIso(text, IsoParts::dateTime, &date);
+    }
+    numbers.Add(hasDecimalCommas ? Replace(text, ",", ".") : String(text));
+  }
+
+  bool HasNumbers() const { return numbers.Type() != FieldType::String; }
+  bool LiesWithin(double limit) const { return numbers.least >= -limit && numbers.most <= limit; }
+
+  const char* Type() const {
+    constexpr double kMost = std::numeric_limits<int32_t>::max();
+    if (!numbers.hasValues) return "String";
+    if (hasOnlyDates) return hasTimes ? "DateTime" : "Date";
+    if (!HasNumbers()) return "String";
+    if (numbers.hasFractions) return "Real";
+    return LiesWithin(kMost) ? "Integer" : "Integer64";
+  }
+};
+
+// What columns with places are called, in the order in which they are looked for.
+constexpr struct {
+  std::string_view x, y;
+} kPlaceNames[] = {{"longitude", "latitude"}, {"lon", "lat"}, {"lng", "lat"}, {"long", "lat"}, {"x", "y"}};
+
+// "lat" for "lon", "stop_lat" for "stop_lon".
+std::optional<String> PartnerOf(std::string_view name, std::string_view x, std::string_view y) {
+  const auto isLetter = [&](size_t at) {
+    return at < name.size() && std::isalnum(static_cast<unsigned char>(name[at]));
+  };
+  for (size_t at = name.find(x); at != name.npos; at = name.find(x, at + 1)) {
+    if (isLetter(at - 1) || isLetter(at + x.size())) continue;
+    return Format("%s%s%s", name.substr(0, at), y, name.substr(at + x.size()));
+  }
+  return {};
+}
+
+struct Places {
+  size_t x = 0, y = 0;
+};
+
+std::optional<Places> FindPlaces(const std::vector<Column>& columns) {
+  for (const auto& [x, y] : kPlaceNames) {
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const std::optional<String> partner = PartnerOf(columns[i].name, x, y);
+      if (!partner || !columns[i].HasNumbers()) continue;
+      const auto found = std::ranges::find(columns, *partner, &Column::name);
+      if (found != columns.end() && found->HasNumbers()) return Places{i, size_t(found - columns.begin())};
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+CsvColumns DescribeCsvColumns(const path& file) {
+  CsvRecords records(file, ",;\t");
+  if (!records.Next()) Fail(E_FAIL, Format("'%s' has no header line.", file.filename().native()));
+  std::vector<Column> columns;
+  for (const CsvRecords::Value& name : records.Values()) columns.push_back({ToLower(Trim(name.text))});
+  const bool hasDecimalCommas = records.Separator() == ';';
+  while (records.Next()) {
+    for (size_t i = 0; i < columns.size(); ++i) columns[i].Add(records.Values()[i].text, hasDecimalCommas);
+  }
+
+  CsvColumns described;
+  for (const Column& column : columns) described.types.push_back(column.Type());
+  if (const std::optional<Places> places = FindPlaces(columns)) {
+    described.types[places->x] = "CoordX";
+    described.types[places->y] = "CoordY";
+    described.areDegrees = columns[places->x].LiesWithin(180) && columns[places->y].LiesWithin(90);
+  }
+  return described;
+}
+
+}  // namespace kelvo

@@ -1,0 +1,110 @@
+#include <gmock/gmock.h>
+
+#include "support/gdal.h"
+#include "support/running_program.h"
+
+namespace kelvo::test {
+namespace {
+
+using ::testing::HasSubstr;
+
+// Serves the file as somebody would who comes with it, runs the command that the program prints, and serves what that
+// has made.
+class ForeignData : public ::testing::Test {
+ protected:
+  path Write(std::string_view name, std::string_view content) const {
+    WriteWholeFile(folder.Path() / name, content);
+    return folder.Path() / name;
+  }
+
+  static String Refusal(const path& file) {
+    RunningProgram program({file});
+    program.Stop();
+    return program.Log();
+  }
+
+  path Convert(const path& file) const {
+    const String said = Refusal(file);
+    const size_t line = said.find("\n\n  ");
+    if (line == said.npos) throw std::runtime_error("no command: " + said);
+    const String command = said.substr(line + 4, said.find('\n', line + 4) - line - 4);
+    const ToolResult done = RunTool({"sh", "-c", command});
+    EXPECT_EQ(done.exitCode, 0) << command << done.errors;
+    EXPECT_EQ(done.errors, "") << command;
+    return path(file).replace_extension("gpkg");
+  }
+
+  const TempFolder folder;
+};
+
+TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
+  // GDAL alone would guess from the first megabyte.
+  String lateText = "id,code\n";
+  while (lateText.size() < 1'100'000) lateText += "7,123456789012\n";
+  lateText += "8,32a\n";
+  const struct {
+    String name, content, sql, rows;
+  } cases[] = {
+      {"trees.csv", "name,postcode,lon,lat\nOak,01067,13.7,51.1\n",
+       "SELECT name, postcode, ST_X(geom), ST_SRID(geom) FROM trees", "Oak,\"01067\",13.7,\"4326\""},
+      {"mayor's trees.txt", "name;stop_lat;stop_lon;height;planted\nOak;51,1;13,7;7,5;2024-05-01\n",
+       "SELECT name, ST_X(geom), height, planted FROM \"mayor's trees\"", "Oak,13.7,7.5,2024/05/01"},
+      {"codes.csv", lateText, "SELECT code FROM codes WHERE id = 8", "32a"},
+      {"words.tsv", "name\tkind\nOak\ttree\n", "SELECT name, kind FROM words", "Oak,tree"},
+      {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number FROM metres",
+       "570000.5,\"3000000000\""},
+  };
+  for (const auto& [name, content, sql, rows] : cases) {
+    const path made = Convert(Write(name, content));
+    const String read = Gdal({"ogr2ogr", "-f", "CSV", "/vsistdout/", made, "-dialect", "sqlite", "-sql", sql});
+    EXPECT_EQ(read.substr(read.find('\n') + 1), rows + "\n") << name;
+    EXPECT_GT(RunningProgram({made}).Port(), 0) << name;
+  }
+}
+
+// An island that is read and sent back is still one.
+TEST_F(ForeignData, AreasOfSeveralPartsComeAndGo) {
+  constexpr char kLots[] = R"({"type": "FeatureCollection", "features": [
+    {"type": "Feature", "properties": {"type": "Point"}, "geometry": {"type": "Polygon",
+      "coordinates": [[[0, 0], [0, 1], [1, 1], [0, 0]]]}},
+    {"type": "Feature", "properties": {"type": "b"}, "geometry": {"type": "MultiPolygon",
+      "coordinates": [[[[0, 0], [0, 1], [1, 1], [0, 0]]], [[[5, 5], [5, 6], [6, 6], [5, 5]]]]}}]})";
+  const path json = Write("lots.geojson", kLots);
+  const path shapes = folder.Path() / "old town" / "lots and more.shp";
+  CreateFolder(shapes.parent_path());
+  Gdal({"ogr2ogr", shapes, json});
+  const path archive = folder.Path() / "packed.zip";
+  Gdal({"sh", "-c", "cd \"$0\" && python3 -m zipfile -c packed.zip 'old town'", folder.Path()});
+
+  for (const path& source : {json, shapes, archive}) {
+    const path made = Convert(source);
+    const RunningProgram program({made});
+    HttpClient layer = program.Service(made.stem().native());
+    const String island = layer.Get("/0/query?where=type='b'").At("features/0");
+    const String sent = layer.Post("/0/updateFeatures", {{"features", "[" + island + "]"}}).body;
+    EXPECT_THAT(sent, HasSubstr("\"success\":true")) << source;
+    const HttpResult kept = layer.Get("/0/query?where=type='b'");
+    EXPECT_EQ(kept.At("features/0/geometry/type"), "MultiPolygon") << source;
+    EXPECT_THAT(kept.At("features/0/geometry/coordinates/1"), HasSubstr("[6,6]")) << source;
+  }
+}
+
+TEST_F(ForeignData, ASheetKeepsItsHeadings) {
+  const path sheet = folder.Path() / "words.xlsx";
+  Gdal({"ogr2ogr", sheet, Write("words.csv", "name,kind\nOak,tree\n")});
+  EXPECT_THAT(Gdal({"ogrinfo", "-al", Convert(sheet)}), HasSubstr("name (String) = Oak"));
+}
+
+TEST_F(ForeignData, WhatNoCommandHelpsIsToldInWords) {
+  CreateFolder(folder.Path() / "county.gdb");
+  const std::pair<path, const char*> cases[] = {
+      {Write("torn.csv", "a,b\n1,2,3\n"), "Line 2 of 'torn.csv' cannot be read: it has 3 values, the header 2."},
+      {Write("latin.csv", "a,b\n\xe4,2\n"), "it is not UTF-8"},
+      {folder.Path() / "county.gdb", "It holds no GeoPackage."},
+      {Write("town.qgz", "PK"), "Name the GeoPackage that the project shows."},
+  };
+  for (const auto& [file, said] : cases) EXPECT_THAT(Refusal(file), HasSubstr(said)) << file;
+}
+
+}  // namespace
+}  // namespace kelvo::test
