@@ -55,7 +55,8 @@ bool CsvRecords::Next() {
     begin = m_start;
     m_start = std::min(end + 1, m_buffer.size());
   }
-  if (!IsUtf8(std::string_view(m_buffer).substr(begin, end - begin))) RefuseRecord("it is not UTF-8, as spreadsheets save it under 'CSV UTF-8'");
+  if (!IsUtf8(std::string_view(m_buffer).substr(begin, end - begin)))
+    RefuseRecord("it is not UTF-8, as spreadsheets save it under 'CSV UTF-8'");
   SplitRecord(m_buffer.data() + begin, m_buffer.data() + end);
   if (m_columnCount == 0) m_columnCount = m_values.size();
   if (m_values.size() != m_columnCount) {
