@@ -35,7 +35,7 @@ struct Preparation {
   // Both by ascending id, the members of feature datasets included.
   std::vector<ComPtr<IDataset>> Datasets() const;
   std::vector<ComPtr<ITable>> Tables() const;
-  // A table that must exist. It is entered into the catalogue first when another program made it, which changes its id.
+  // A table that must exist. It is entered into the catalogue first when another program made it.
   ComPtr<ITable> RegisteredTable(std::string_view name, std::string_view place);
   // The same for the table that a member names.
   ComPtr<ITable> RegisteredTable(EntryReader& entry, std::string_view key);

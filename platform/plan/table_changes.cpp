@@ -145,6 +145,10 @@ void ChangeTables(Preparation& work, std::span<const TableChange> changes) {
   }
   for (size_t i = 0; i < changes.size(); ++i) {
     const TableInfoPtr after = changes[i].table->Info();
+    // An automatic map numbers its layers so.
+    if (after->id != before[i]->id) {
+      work.Note(Format("%s: layer %d in place of %d", after->name, after->id - 1, before[i]->id - 1));
+    }
     NoteChange(work, *before[i], *after);
     if (!isIndexed[i]) NoteLines(work, *after, {"spatial index"});
   }

@@ -170,8 +170,7 @@ void CheckTablesOfRules(const Preparation& work, const TablePlan& plan) {
 
 }  // namespace
 
-// The whole list is read and held against the rows before anything is made. Tables of the file come first and in their
-// order, which lets them keep their ids.
+// The whole list is read and held against the rows before anything is made.
 void MakeTables(Preparation& work, EntryReader& document) {
   std::vector<TablePlan> plans = PlansForPresentTables(work);
   document.ReadEach("tables", [&](EntryReader& entry) { ReadTable(work, entry, &PlanNamed(work, entry, &plans)); });

@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "base/text.h"
+#include "geodatabase/all_datasets.h"
 #include "geodatabase/history.h"
 #include "support/gdal.h"
 #include "support/paths.h"
@@ -282,6 +285,53 @@ TEST(Plan, GivesManyTablesWhatItGivesEachAlone) {
     Insert(table, {});
     EXPECT_EQ(RowsAt(table, before, "fid").size() + 1, Rows(table, "fid").size()) << name;
   }
+}
+
+using Ids = std::map<String, int32_t>;
+
+Ids IdsOf(const TestGeodatabase& data) {
+  data->Refresh();
+  Ids ids;
+  for (const ComPtr<IDataset>& dataset : ListAllDatasets(data.Get())) ids[dataset->Name()] = dataset->Id();
+  return ids;
+}
+
+// As another program makes it, of any number of statements.
+void Import(const TestGeodatabase& data, const String& sql) { RunTool({"sqlite3", data.Path(), sql}); }
+
+// Layers are numbered by their ids, and clients keep these.
+TEST(Plan, LeavesEveryTableItsIdWhicheverComesFirst) {
+  const Ids served{{"buildings", 1}, {"landuse", 2}, {"places", 3}, {"waters", 4}, {"roads", 5}};
+  for (const auto& [first, id] : served) {
+    String tables;
+    for (const char* name : {"buildings", "landuse", "places", "waters", "roads"})
+      tables += ForeignTable(name, "n INT");
+    const auto data = TestGeodatabase::Foreign(tables);
+    Prepare(data, Format(R"({"tables": [{"name": "%s", "fields": [{"name": "kind", "type": "String"}]}]})", first));
+    EXPECT_EQ(IdsOf(data), served) << first;
+    Import(data, ForeignTable("benches", "name TEXT"));
+    Prepare(data, R"({"tables": [{"name": "visits"}]})");
+    Ids wanted = served;
+    wanted.insert({{"visits", 6}, {"benches", 200006}});
+    EXPECT_EQ(IdsOf(data), wanted) << first;
+    EXPECT_THAT(Prepare(data, R"({"history": "branches"})"), Contains("benches: layer 6 in place of 200005"));
+    wanted["benches"] = 7;
+    EXPECT_EQ(IdsOf(data), wanted) << first;
+  }
+}
+
+// There a plan moved all tables that it did not name.
+TEST(Plan, LeavesTheTablesOfAnOlderFileWhereThatHasMovedThem) {
+  const auto data = TestGeodatabase::CopyOf(testing_paths::SourceFolder() / "tests/data/format_1.gpkg");
+  Import(data, ForeignTable("roads", "name TEXT") + ForeignTable("waters", "name TEXT"));
+  Ids wanted = IdsOf(data);
+  EXPECT_EQ(wanted["waters"], 200005);
+  Prepare(data, R"({"tables": [{"name": "roads", "alias": "Roads"}, {"name": "visits"}]})");
+  Import(data, ForeignTable("benches", "name TEXT"));
+  Prepare(data, R"({"tables": [{"name": "waters", "alias": "Waters"}]})");
+  const Ids after = IdsOf(data);
+  for (const auto& [name, id] : wanted) EXPECT_EQ(after.at(name), id) << name;
+  EXPECT_EQ(after.size(), wanted.size() + 2);
 }
 
 }  // namespace

@@ -23,9 +23,6 @@ namespace {
 
 using namespace schema;
 
-// Keeps the ids of unregistered classes clear of those that the catalogue gives.
-constexpr int32_t kUnregisteredIdBase = 200000;
-
 Guid StoredGuid(std::string_view text) {
   const std::optional<Guid> id = GuidOf(text);
   if (!id) Fail(E_INVALIDARG);
@@ -127,6 +124,7 @@ class CatalogueReader {
       m_catalogue.timeZone = row.Text(3);
       m_catalogue.guid = StoredGuid(row.Text(1));
     }
+    m_catalogue.keptIds = ReadKeptIds(m_connection);
   }
 
   // False when its table is gone.
@@ -163,6 +161,7 @@ class CatalogueReader {
       Draft draft;
       DatasetEntry& entry = draft.entry;
       entry.id = static_cast<int32_t>(row.Integer(0));
+      m_registeredIds.insert(entry.id);
       entry.guid = StoredGuid(row.Text(1));
       entry.name = row.Text(2);
       entry.tableName = row.Text(3);
@@ -255,6 +254,14 @@ class CatalogueReader {
     m_catalogue.lastListed = m_connection.QueryValue<int64_t>("SELECT max(rowid) FROM gpkg_contents");
   }
 
+  // By its place in gpkg_contents, where a table keeps it from its first day on. One that came after the catalogue
+  // stays clear of the ids that this gives, until it gets one of them.
+  int32_t IdOfUnregistered(int64_t row) const {
+    const int32_t kept = m_catalogue.isOurs ? m_catalogue.keptIds.value_or(2 * kLaterIds - 1) : kLaterIds - 1;
+    const auto id = static_cast<int32_t>(kept - kept % kLaterIds + row);
+    return id <= kept && !m_registeredIds.contains(id) ? id : id + kLaterIds;
+  }
+
   void ReadUnregistered() {
     bool hasLooseFields = false;
     for (SqliteStatement row(m_connection,
@@ -264,7 +271,7 @@ class CatalogueReader {
       if (m_registeredTables.contains(row.Text(1))) continue;
       Draft draft;
       DatasetEntry& entry = draft.entry;
-      entry.id = static_cast<int32_t>(row.Integer(0)) + (m_catalogue.isOurs ? kUnregisteredIdBase : 0);
+      entry.id = IdOfUnregistered(row.Integer(0));
       entry.name = entry.tableName = row.Text(1);
       if (!ReadTable(&draft)) continue;
       entry.type = draft.info.shape >= 0 ? DatasetType::FeatureClass : DatasetType::Table;
@@ -296,6 +303,7 @@ class CatalogueReader {
   Catalogue m_catalogue;
   std::map<int32_t, Draft> m_drafts;
   std::set<String, NoCaseLess> m_registeredTables;
+  std::set<int32_t> m_registeredIds;  // those of dropped tables too
 };
 
 template <class Test>

@@ -54,8 +54,9 @@ struct Catalogue {
   DatasetEntryPtr Find(int32_t id) const;
   DatasetEntryPtr Find(const Guid& catalogId) const;
 
-  bool isOurs = false;  // false for a foreign GeoPackage: none of the kelvo_ tables exists
-  int32_t format = 0;   // of our tables
+  bool isOurs = false;             // false for a foreign GeoPackage: none of the kelvo_ tables exists
+  int32_t format = 0;              // of our tables
+  std::optional<int32_t> keptIds;  // see schema/catalogue_tables.h
   Guid guid;
   String timeZone = "UTC";
   // Of the file when this was read: SQLite's counter and ours.

@@ -1,5 +1,7 @@
 #include "geodatabase/schema/catalogue_tables.h"
 
+#include <sqlite3.h>
+
 #include "base/time.h"
 #include "geodatabase/schema/catalogue_sql.h"
 
@@ -60,7 +62,7 @@ constexpr std::string_view kOurTables = R"sql(
 CREATE TABLE kelvo_geodatabase(
   guid TEXT NOT NULL, format INTEGER NOT NULL, version INTEGER NOT NULL, time_zone TEXT NOT NULL,
   last_moment INTEGER NOT NULL DEFAULT 0, busy INTEGER NOT NULL DEFAULT 0, seen INTEGER NOT NULL DEFAULT 0,
-  tables_seen INTEGER NOT NULL DEFAULT 0);
+  tables_seen INTEGER NOT NULL DEFAULT 0, kept_ids INTEGER NOT NULL DEFAULT 0);
 CREATE TABLE kelvo_dataset(
   id INTEGER PRIMARY KEY AUTOINCREMENT, guid TEXT NOT NULL UNIQUE, name TEXT NOT NULL COLLATE NOCASE UNIQUE,
   table_name TEXT, type INTEGER NOT NULL, parent INTEGER NOT NULL DEFAULT 0, spatial_reference TEXT, definition TEXT,
@@ -135,6 +137,26 @@ void CreateCatalogueTables(SqliteConnection& connection) {
   connection.Execute(kOtherEdits);
   connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
                      GuidText(NewGuid()), kCatalogueFormat);
+  KeepIds(connection, static_cast<int32_t>(QueryNumber(connection, "SELECT max(rowid) FROM gpkg_contents")));
+}
+
+void KeepIds(SqliteConnection& connection, int32_t highest) {
+  if (!ReadKeptIds(connection)) {
+    connection.Execute("ALTER TABLE kelvo_geodatabase ADD COLUMN kept_ids INTEGER NOT NULL DEFAULT 0");
+  }
+  connection.Execute("UPDATE kelvo_geodatabase SET kept_ids = ?", highest);
+  connection.Execute(R"(
+      INSERT INTO sqlite_sequence SELECT 'kelvo_dataset', 0
+        WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'kelvo_dataset'))");
+  connection.Execute("UPDATE sqlite_sequence SET seq = max(seq, ?) WHERE name = 'kelvo_dataset'", highest);
+}
+
+std::optional<int32_t> ReadKeptIds(SqliteConnection& connection) {
+  if (sqlite3_table_column_metadata(connection.Handle(), "main", "kelvo_geodatabase", "kept_ids", nullptr, nullptr,
+                                    nullptr, nullptr, nullptr) != SQLITE_OK) {
+    return {};
+  }
+  return connection.QueryValue<int32_t>("SELECT kept_ids FROM kelvo_geodatabase");
 }
 
 void UpdateCatalogueTables(SqliteConnection& connection) {

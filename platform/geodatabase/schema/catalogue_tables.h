@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "base/sqlite.h"
 
 // Makes the tables of a GeoPackage and those of our catalogue.
@@ -9,6 +11,15 @@ namespace kelvo::schema {
 // first unit of work.
 //   2: `seen`, and other programs' rows share moments
 inline constexpr int32_t kCatalogueFormat = 2;
+
+// A table has one id from its first day on, since layers are numbered by these. Those that are listed when a file gets
+// its catalogue are registered under the ids that they had until then, and all others get higher ones. A table that is
+// listed later is shown above kLaterIds until it is registered.
+inline constexpr int32_t kLaterIds = 200000;
+void KeepIds(SqliteConnection& connection, int32_t highest);
+// Up to which id that holds. Nothing for a file that was prepared before there was such a number: all its tables were
+// shown above kLaterIds, and they stay there.
+std::optional<int32_t> ReadKeptIds(SqliteConnection& connection);
 
 // Makes an empty database a GeoPackage with our catalogue.
 void CreateGeodatabase(SqliteConnection& connection);

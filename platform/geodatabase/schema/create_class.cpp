@@ -21,16 +21,9 @@ using namespace schema;
 
 namespace {
 
-// It gets the id that it had before the file had a catalogue, unless that is too late: layers are numbered by these.
 int32_t RegisterClass(SchemaChange& change, const DatasetEntry& entry) {
-  change.Connection().Execute(R"(
-      INSERT INTO sqlite_sequence SELECT 'kelvo_dataset', 0
-        WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'kelvo_dataset'))");
-  change.Connection().Execute(R"(
-      UPDATE sqlite_sequence SET seq = max(seq, (SELECT rowid - 1 FROM gpkg_contents WHERE table_name = ?))
-        WHERE name = 'kelvo_dataset')",
-                              entry.tableName);
-  const int32_t id = change.AddDataset(entry);
+  const bool keepsId = entry.id <= change.GetStore().GetCatalogue()->keptIds;
+  const int32_t id = change.AddDataset(entry, keepsId ? std::optional(entry.id) : std::nullopt);
   change.Connection().Execute(
       "INSERT INTO kelvo_class_state(dataset, row_count) SELECT ?, count(*) FROM " + QuoteName(entry.tableName), id);
   return id;

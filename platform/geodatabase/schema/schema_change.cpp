@@ -33,9 +33,15 @@ void SchemaChange::Start() {
 }
 
 void SchemaChange::EnsureCatalogue() {
-  if (GetStore().GetCatalogue()->isOurs) return;
-  CreateCatalogueTables(Connection());
-  GetStore().History().CreateTables();
+  const CataloguePtr catalogue = GetStore().GetCatalogue();
+  if (catalogue->keptIds) return;
+  if (catalogue->isOurs) {
+    const int32_t highest = catalogue->datasets.empty() ? 0 : catalogue->datasets.back()->id;
+    KeepIds(Connection(), highest > kLaterIds ? highest : 0);
+  } else {
+    CreateCatalogueTables(Connection());
+    GetStore().History().CreateTables();
+  }
   GetStore().Refresh();
 }
 
@@ -94,14 +100,14 @@ void SchemaChange::ForgetDroppedClass(std::string_view name) const {
   DeleteCatalogueRows(Connection(), *id);
 }
 
-int32_t SchemaChange::AddDataset(const DatasetEntry& entry) {
+int32_t SchemaChange::AddDataset(const DatasetEntry& entry, std::optional<int32_t> id) {
   ForgetDroppedClass(entry.name);
   const String reference = ReferenceText(entry.reference);
   Connection().Execute(
-      "INSERT INTO kelvo_dataset(guid, name, table_name, type, parent, spatial_reference, definition) "
-      "VALUES(?, ?, ?, ?, ?, ?, ?)",
-      GuidText(NewGuid()), entry.name, UnlessEmpty(entry.tableName), entry.type, entry.parent, UnlessEmpty(reference),
-      UnlessEmpty(entry.definition));
+      "INSERT INTO kelvo_dataset(id, guid, name, table_name, type, parent, spatial_reference, definition) "
+      "VALUES(?, ?, ?, ?, ?, ?, ?, ?)",
+      id, GuidText(NewGuid()), entry.name, UnlessEmpty(entry.tableName), entry.type, entry.parent,
+      UnlessEmpty(reference), UnlessEmpty(entry.definition));
   return static_cast<int32_t>(Connection().LastInsertId());
 }
 

@@ -17,7 +17,7 @@ class SchemaChange {
 
   // Ends running searches, which would keep tables from being altered.
   void Start();
-  // Gives a foreign GeoPackage our tables.
+  // Gives a foreign GeoPackage our tables, which leaves its own tables their ids.
   void EnsureCatalogue();
   // Makes the store's catalogue show the steps so far.
   void Publish();
@@ -41,8 +41,9 @@ class SchemaChange {
   // `parent` is 0 or a feature dataset, whose reference its members take when they name none, and else must share.
   ComPtr<ISpatialReference> ReferenceOfMember(int32_t parent, ISpatialReference* wanted) const;
   void ForgetDroppedClass(std::string_view name) const;
-  // The row in kelvo_dataset from name, table name, type, parent, reference and definition.
-  int32_t AddDataset(const DatasetEntry& entry);
+  // The row in kelvo_dataset from name, table name, type, parent, reference and definition. It gets a new id unless it
+  // has one already.
+  int32_t AddDataset(const DatasetEntry& entry, std::optional<int32_t> id = {});
   // A whole class. `type` is AnyDataset unless the table belongs to another kind of dataset.
   int32_t AddClass(const TableInfo& wanted, ISpatialReference* reference, DatasetType type = DatasetType::AnyDataset,
                    const TableOptions& options = {});

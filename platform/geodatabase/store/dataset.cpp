@@ -40,7 +40,7 @@ IDataset::IDataset(IWorkspace& workspace, DatasetEntryPtr entry)
 
 IDataset::~IDataset() { std::erase(m_workspace->m_open, this); }
 
-// By name, since the id of an unregistered class changes when it is registered.
+// By name, since the id of an unregistered class may change when it is registered.
 const DatasetEntryPtr& IDataset::Entry() {
   const CataloguePtr& catalogue = m_workspace->GetStore().GetCatalogue();
   if (catalogue == m_catalogue) return m_entry;
