@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <tuple>
 
 #include "base/text.h"
@@ -58,8 +59,9 @@ class Chain {
       if (!m_links.back().operation) return false;
       at = std::move(end);
     }
-    if (!Connect(at.get(), route.to->Open(m_heights).get())) return false;
-    FindMeridian(route);
+    const Pj target = route.to->Open(m_heights);
+    if (!Connect(at.get(), target.get())) return false;
+    if (route.to->kind != ReferenceKind::Geographic) FindHome(route.from, target.get());
     if (!m_heights || m_links.size() == 1) return true;
     // The steps pass through systems without heights, so these go by the direct way.
     m_heightChain = std::make_unique<Chain>();
@@ -111,7 +113,8 @@ class Chain {
     *x = place.v[0];
     *y = place.v[1];
     if (withHeight && !m_heightChain) *z = place.v[2];
-    return std::abs(*x) < kEndless && std::abs(*y) < kEndless && (!IsFar(fromX) || ComesBack(*x, *y, fromX, fromY));
+    return std::abs(*x) < kEndless && std::abs(*y) < kEndless &&
+           (!IsOutside(fromX, fromY) || ComesBack(*x, *y, fromX, fromY));
   }
 
   // Sent forth and back once more, a place moves by as much as it has moved already. Where PROJ takes another
@@ -131,19 +134,39 @@ class Chain {
     }
   }
 
-  // A quarter of the earth away from its meridian, a transverse Mercator has no place to show, but PROJ gives some.
-  void FindMeridian(const ProjectionRoute& route) {
-    if (route.to->definition.find("METHOD[\"Transverse Mercator") == String::npos) return;
-    double x = 0, y = 0;
-    const double turn = geo::WorldSpanOf(geo::MakeReference(route.from, {})).Width();
-    if (turn <= 0 || !MoveBack(&x, &y)) return;
-    m_meridian = x;
-    m_turn = turn;
+  // PROJ gives numbers also where a projection has no place, but not within the area for which a map is made. One that
+  // goes round the earth shows all of it.
+  void FindHome(const geo::SystemPtr& source, const PJ* target) {
+    const ComPtr<ISpatialReference> globe = FindReference(kWgs84);
+    Envelope area{.reference = globe};
+    proj_get_area_of_use(ProjContext(), target, &area.xMin, &area.yMin, &area.xMax, &area.yMax, nullptr);
+    if (area.xMin <= -180 && area.xMax >= 180) return;
+    const ComPtr<ISpatialReference> from = geo::MakeReference(source, {});
+    m_asksOutside = true;
+    m_turn = geo::WorldSpanOf(from).Width();
+    m_metre = geo::UnitsOfMetre(from);
+    if (source->kind == ReferenceKind::Geographic) m_degreesOfUnit = source->degreesOfUnit;
+    // What lies in the smaller part of one across 180 degrees is asked, and comes back.
+    if (area.xMin > area.xMax) area.xMin + area.xMax > 0 ? area.xMin = -180 : area.xMax = 180;
+    try {
+      Envelope home = area;
+      home.Project(from);
+      Envelope middle = home;
+      middle.Expand(0, 0, true);
+      // Where the source's map ends within the area, the box would go round the earth.
+      if (middle.Project(globe) && area.Contains(middle)) m_home = home;
+    } catch (const HResultError&) {
+      // Another planet.
+    }
   }
-  bool IsFar(double x) const { return m_turn > 0 && std::abs(std::remainder(x - m_meridian, m_turn)) > m_turn / 6; }
+  bool IsOutside(double x, double y) const { return m_asksOutside && !m_home.Contains({x, y, x, y}); }
   bool ComesBack(double x, double y, double fromX, double fromY) const {
-    const double slack = m_turn / 10'000;
-    return MoveBack(&x, &y) && std::abs(std::remainder(x - fromX, m_turn)) < slack && std::abs(y - fromY) < slack;
+    constexpr double kSlackMetres = 4000;
+    if (!MoveBack(&x, &y)) return false;
+    double east = m_turn > 0 ? std::remainder(x - fromX, m_turn) : x - fromX;
+    // Near a pole any longitude is right.
+    if (m_degreesOfUnit > 0) east *= std::cos(fromY * m_degreesOfUnit * std::numbers::pi / 180);
+    return std::hypot(east, y - fromY) < kSlackMetres * m_metre;
   }
 
   bool Connect(const PJ* from, const PJ* to) {
@@ -159,8 +182,11 @@ class Chain {
   std::unique_ptr<Chain> m_heightChain;
   std::shared_ptr<const Chain> m_forth;
   double m_tolerance = 0;
-  // Of a target in transverse Mercator, in the units of a source that goes round the earth.
-  double m_meridian = 0, m_turn = 0;
+  // In the coordinates of the source, if the target is a map of a part of the earth: where that is, and a turn round
+  // the earth.
+  Envelope m_home;
+  double m_turn = 0, m_metre = 1, m_degreesOfUnit = 0;
+  bool m_asksOutside = false;
   mutable std::optional<Ends> m_ends;
 };
 

@@ -1,9 +1,11 @@
 // Searches and distances across references. The judge never projects an edge: it takes each point by itself.
 #include <geodesic.h>
+#include <proj.h>
 
 #include <cmath>
 #include <random>
 
+#include "base/text.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "geometry/shapes.h"
@@ -65,6 +67,60 @@ TEST(OtherReferences, ASearchFindsWhatLiesInTheShapeAsItWasDrawn) {
     };
     ExpectToFind(box, SpatialRelation::EnvelopeIntersects, rows, box.reference, isInside);
     ExpectToFind(PolygonShape(bounds), SpatialRelation::Contains, rows, box.reference, isInside);
+  }
+}
+
+// One of each kind of projection, and some whose axes run south and west.
+constexpr int32_t kGrids[] = {2048, 2056, 2154, 3035, 3139, 3295,  3338,  3376,  3377,  3388,  3394,
+                              3395, 3413, 3993, 4087, 4526, 5041,  5513,  5514,  5880,  6201,  6244,
+                              6933, 8044, 8857, 9311, 9895, 23700, 25832, 27200, 28992, 29701, 31300};
+
+// Longitudes and latitudes in the area for which the grid is made.
+std::vector<Vertex> PlacesIn(int32_t grid, std::mt19937* random) {
+  PJ* const reference = proj_create(nullptr, Format("EPSG:%d", grid).c_str());
+  Envelope area;
+  proj_get_area_of_use(nullptr, reference, &area.xMin, &area.yMin, &area.xMax, &area.yMax, nullptr);
+  proj_destroy(reference);
+  if (area.xMax < area.xMin) area.xMax += 360;
+  std::uniform_real_distribution<double> share(0.1, 0.9);
+  std::vector<Vertex> places;
+  for (int i = 0; i < 20; ++i) {
+    places.push_back({std::remainder(std::lerp(area.xMin, area.xMax, share(*random)), 360),
+                      std::lerp(area.yMin, area.yMax, share(*random))});
+  }
+  return places;
+}
+
+TEST(OtherReferences, AWindowFindsWhatLiesInItFromAStreetToTheWorld) {
+  constexpr double kEdge = 1e-4;
+  std::mt19937 random(Seed(12));
+  std::uniform_real_distribution<double> share(0, 1), magnitude(-2.3, 2.2);
+  for (const int32_t grid : kGrids) {
+    const std::vector<Vertex> places = PlacesIn(grid, &random);
+    std::vector<String> rows;
+    for (const Vertex& place : places) {
+      Shape row = PointShape(place, Reference(kWgs84));
+      ASSERT_TRUE(Project(&row, Reference(grid))) << grid;
+      rows.push_back(Stored(row));
+    }
+    for (size_t i = 0; i < 6; ++i) {
+      const bool isMercator = i % 2 == 1;
+      const double highest = isMercator ? 85 : 90, width = std::pow(10, magnitude(random)), height = width / 2;
+      const double west = places[i].x - share(random) * width, south = places[i].y - share(random) * height;
+      Envelope box{west, std::max(south, -highest), west + width, std::min(south + height, highest)};
+      if (i < 2 || box.xMin < -180 || box.xMax > 180) box = {-180, -highest, 180, highest};
+      box.reference = Reference(kWgs84);
+      Shape window = EnvelopeShape(box);
+      if (isMercator) Project(&window, Reference(3857));
+      SpatialTest test(window, SpatialRelation::Intersects, {.reference = Reference(grid)});
+      for (size_t row = 0; row < rows.size(); ++row) {
+        const auto& [x, y] = std::pair(places[row].x, places[row].y);
+        const Envelope around{x - kEdge, y - kEdge, x + kEdge, y + kEdge};
+        if (box.Intersects(around) && !box.Contains(around)) continue;
+        const bool isFound = test.Matches(rows[row]) && test.Bounds().Intersects(StoredEnvelope(rows[row]));
+        EXPECT_EQ(isFound, box.Contains(around)) << grid << ' ' << TextOf(window);
+      }
+    }
   }
 }
 

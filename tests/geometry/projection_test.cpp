@@ -80,13 +80,21 @@ TEST(Projection, AShapeWithoutAPlaceComesOutEmpty) {
   EXPECT_TRUE(line.IsEmpty());
 }
 
-TEST(Projection, APlaceBeyondTheReachOfAMeridianHasNone) {
-  for (const auto& [code, x, y, placed] : {std::tuple(4326, -77.1, 1.26, false),
-                                           {4326, -60, 1.26, true},
-                                           {4326, 180, 52, true},
-                                           {3857, -8'582'733, 140'275, false}}) {
-    Shape point = PointShape({x, y}, Reference(code));
-    EXPECT_EQ(Project(&point, Reference(25832)), placed) << x;
+TEST(Projection, WhatAGridCannotShowHasNoPlaceThere) {
+  constexpr int32_t kMercator = 3857, kKrovak = 5514, kMadagascar = 29701, kAlaska = 3338;
+  for (const auto& [from, x, y, to, placed] : {std::tuple(kWgs84, -77.1, 1.26, 25832, false),
+                                               {kWgs84, -60, 1.26, 25832, true},
+                                               {kWgs84, 180, 52, 25832, true},
+                                               {kMercator, -8'582'733, 140'275, 25832, false},
+                                               // Behind the tip of the cone, which PROJ folds onto the country.
+                                               {kWgs84, 7.65959, 68.19323, kKrovak, false},
+                                               {kWgs84, 9, 49, kKrovak, true},
+                                               {kWgs84, -80.036, -24.264, kMadagascar, false},
+                                               {kWgs84, -150, 61, kAlaska, true},
+                                               {kWgs84, 175, 52, kAlaska, true},
+                                               {kWgs84, 0, 90, 3413, true}}) {
+    Shape point = PointShape({x, y}, Reference(from));
+    EXPECT_EQ(Project(&point, Reference(to)), placed) << x << ' ' << to;
   }
 }
 

@@ -129,10 +129,16 @@ const Shape& WithStraightEdges(const Shape& shape, Shape* storage) {
   return *storage;
 }
 
-// A ring round a pole does not close, and one round a place that the target cannot show arrives turned inside out.
-bool KeepsInside(const Shape& source, const Shape& carried, size_t ring) {
-  const Vertex first = carried.VertexAt(carried.PartBegin(ring)), last = carried.VertexAt(carried.parts[ring].end - 1);
-  return SamePlace(first, last) && SignedArea(source, ring) * SignedArea(carried, ring) >= 0;
+// A ring round a pole does not close, and one round a place that the target cannot show arrives without it.
+bool KeepsInside(const Shape& source, const Shape& carried, const Mover& move, size_t ring) {
+  const Shape arrived = carried.PartAt(ring);
+  if (!SamePlace(arrived.VertexAt(0), arrived.VertexAt(arrived.VertexCount() - 1))) return false;
+  Vertex inside = InteriorPoint(source.PartAt(ring));
+  if (!move(&inside)) return false;
+  if (const double turn = WorldSpanOf(carried.reference).Width(); turn > 0) {
+    inside.x += turn * std::round((PlainBounds(arrived).Center().x - inside.x) / turn);
+  }
+  return Distance(arrived, PointShape(inside)) <= TolerancesOf(carried.reference).xy;
 }
 
 bool CarryUnwrapped(const Shape& shape, const Mover& move, ISpatialReference* to, double deviation, Shape* out) {
@@ -140,7 +146,7 @@ bool CarryUnwrapped(const Shape& shape, const Mover& move, ISpatialReference* to
   const Shape& source = WithStraightEdges(shape, &storage);
   if (!FollowEdges(source, move, to, deviation, &carried)) return false;
   for (size_t ring = 0; source.type == GeometryType::Polygon && ring < source.PartCount(); ++ring) {
-    if (!KeepsInside(source, carried, ring)) return false;
+    if (!KeepsInside(source, carried, move, ring)) return false;
   }
   *out = std::move(carried);
   return true;
