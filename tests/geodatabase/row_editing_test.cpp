@@ -110,8 +110,8 @@ TEST_F(RowEditingTest, ShapesThatWereOnlyProjectedToAndFroStayAsTheyAre) {
 
 TEST_F(RowEditingTest, AShapeCannotBeEditedFromAGridThatDoesNotShowIt) {
   const auto lands = town.Create(Class("lands").Polygons(kWgs84));
-  // Patagonia, which the grid of Switzerland folds, and the Alps.
-  Insert(lands, {{"shape", Polygon({{{-72, -50}, {-66, -46}, {-71, -40}}})}});
+  // Round the place opposite Europe, whose grid turns it inside out, and the Alps.
+  Insert(lands, {{"shape", Polygon({{{-175, -57}, {-165, -57}, {-170, -45}}})}});
   Insert(lands, {{"shape", Polygon({{{7, 46}, {9, 46}, {8, 47}}})}});
   const auto edit = [&](int64_t row, int32_t reference) {
     Shape sent = ShapeOf(ValueOf(lands, row, "shape"));
@@ -119,9 +119,9 @@ TEST_F(RowEditingTest, AShapeCannotBeEditedFromAGridThatDoesNotShowIt) {
     sent.ordinates[2] += sent.ordinates[2] / 1e6;
     return TryUpdate(lands, row, {{"shape", MakeGeometry(sent)}});
   };
-  EXPECT_EQ(edit(1, 2056), E_INVALID_GEOMETRY);
+  EXPECT_EQ(edit(1, 3035), E_INVALID_GEOMETRY);
   EXPECT_EQ(edit(1, 3857), S_OK);
-  EXPECT_EQ(edit(2, 2056), S_OK);
+  EXPECT_EQ(edit(2, 3035), S_OK);
 }
 
 TEST_F(RowEditingTest, TrackingThatIsNotInUtcIsInTheZoneOfTheFile) {
