@@ -41,7 +41,7 @@ constexpr char kWebDatum[] = "World Geodetic System 1984";
 class Chain {
  public:
   struct Ends {
-    geo::WorldSpan source, target;
+    WorldSpan source, target;
     ComPtr<ISpatialReference> sourceDegrees, targetDegrees;
   };
 
@@ -85,7 +85,7 @@ class Chain {
   // Where the maps of the two references end.
   const Ends& EndsOf(ISpatialReference* from, ISpatialReference* to) const {
     if (m_ends) return *m_ends;
-    return m_ends.emplace(geo::WorldSpanOf(from), geo::WorldSpanOf(to), geo::DegreesOfMap(from), geo::DegreesOfMap(to));
+    return m_ends.emplace(WorldSpanOf(from), WorldSpanOf(to), geo::DegreesOfMap(from), geo::DegreesOfMap(to));
   }
 
   bool MoveBack(double* x, double* y) const {
@@ -143,7 +143,7 @@ class Chain {
     if (area.xMin <= -180 && area.xMax >= 180) return;
     const ComPtr<ISpatialReference> from = geo::MakeReference(source, {});
     m_asksOutside = true;
-    m_turn = geo::WorldSpanOf(from).Width();
+    m_turn = WorldSpanOf(from).Width();
     m_metre = geo::UnitsOfMetre(from);
     if (source->kind == ReferenceKind::Geographic) m_degreesOfUnit = source->degreesOfUnit;
     // What lies in the smaller part of one across 180 degrees is asked, and comes back.
@@ -354,7 +354,7 @@ bool MoveAcrossSeams(const Chain& chain, ISpatialReference* from, ISpatialRefere
   stored.arcs = shape->arcs;
   if (mayJoin) {
     PutReference(from, shape);
-    geo::PutOnEnds(shape);
+    PutOnEnds(shape);
   }
   if (!MoveShape(chain, to, shape)) return false;
   PutReference(to, shape);
@@ -412,8 +412,7 @@ bool Project(Shape* shape, ISpatialReference* to) {
 bool IsSoundIn(const Shape& shape, ISpatialReference* reference) {
   ISpatialReference* const own = shape.reference;
   // Shapes are cut for a map of the world.
-  if (!FindRoute(own, reference) || geo::WorldSpanOf(reference).Width() > 0 || geo::DegreesOfMap(reference))
-    return true;
+  if (!FindRoute(own, reference) || WorldSpanOf(reference).Width() > 0 || geo::DegreesOfMap(reference)) return true;
   Shape served = shape;
   const auto isValid = [](const Shape& polygon) {
     return geo::IsTrue(GEOSisValid_r(geo::Geos(), geo::ToGeos(polygon).get()));
@@ -426,7 +425,7 @@ bool IsSoundIn(const Shape& shape, ISpatialReference* reference) {
   Shape places{.type = GeometryType::Multipoint, .reference = own};
   for (size_t i = 0; i < shape.VertexCount(); ++i) places.AddVertex(shape.VertexAt(i));
   if (!Project(&places, reference) || !Project(&places, own)) return false;
-  const geo::WorldSpan world = geo::WorldSpanOf(own);
+  const WorldSpan world = WorldSpanOf(own);
   for (size_t i = 0; i < shape.VertexCount(); ++i) {
     const Vertex before = shape.VertexAt(i), after = places.VertexAt(i);
     double east = after.x - before.x;

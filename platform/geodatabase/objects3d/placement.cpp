@@ -97,7 +97,7 @@ void PutBox(IRow* feature, const Bounds3D& bounds, const Placement& placement) {
   Shape box = BoundingBox(corners);
   const ShapeColumn column = ShapeColumn::Of(table);
   CheckClientShape(box, column, how, nullptr);
-  FitClientShape(column, how, &box);
+  FitClientShape(column, how, nullptr, &box);
   feature->PutShape(box);
 }
 

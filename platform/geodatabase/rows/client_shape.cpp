@@ -9,6 +9,7 @@
 #include "geometry/encoding/cells.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
+#include "geometry/world.h"
 
 namespace kelvo {
 namespace {
@@ -46,20 +47,6 @@ bool LiesOnGrid(const Vertex& vertex, const Grid& grid) {
   return !std::isnan(vertex.x) && !std::isnan(vertex.y);
 }
 
-void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how) {
-  const Grid grid = GridOf(shape.reference ? shape.reference : how.reference);
-  for (size_t i = 0; i < shape.VertexCount(); ++i) {
-    const Vertex vertex = shape.VertexAt(i);
-    if (!LiesOnGrid(vertex, grid)) Unfit("The geometry has an invalid coordinate.");
-    if (needsZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) Unfit("The geometry needs z values.");
-  }
-  if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return;
-  const bool heights = needsZ && shape.type == GeometryType::Polyline;
-  for (size_t part = 0; part < shape.PartCount(); ++part) {
-    if (!IsSoundPart(shape, part, heights)) Unfit("The geometry has an open ring or a part without extent.");
-  }
-}
-
 // Empty for a corrupt one, which a client may well replace.
 Shape ReplacedShape(IRow* stored) {
   try {
@@ -67,6 +54,75 @@ Shape ReplacedShape(IRow* stored) {
   } catch (const HResultError& failure) {
     if (failure.code != E_INVALID_GEOMETRY) throw;
     return {};
+  }
+}
+
+// Whether a client sends back what it was served. An old fault must not hinder other edits of the row.
+bool IsAsStored(const Shape& shape, IRow* stored) {
+  if (!stored) return false;
+  const Shape own = ReplacedShape(stored);
+  if (own.VertexCount() != shape.VertexCount()) return false;
+  const double tolerance = TolerancesOf(own.reference).xy;
+  for (size_t i = 0; i < own.VertexCount(); ++i) {
+    const Vertex before = own.VertexAt(i), after = shape.VertexAt(i);
+    if (!(std::hypot(after.x - before.x, after.y - before.y) <= tolerance)) return false;
+  }
+  return true;
+}
+
+// Wide maps show the world twice, but not more often.
+bool HasPlace(const Vertex& vertex, const WorldSpan& world) {
+  const double turn = world.Width();
+  return !(turn > 0) || !(vertex.x < world.west - turn || vertex.x > world.east + turn ||
+                          vertex.y < world.south - turn * 1e-9 || vertex.y > world.north + turn * 1e-9);
+}
+
+[[noreturn]] void RefusePlace(ISpatialReference* reference) {
+  const bool isDegrees = reference->Kind() == ReferenceKind::Geographic;
+  Unfit(String("The geometry lies beyond the ends of the earth.") +
+        (isDegrees ? " Are these metres? Then name their 'spatialReference'." : ""));
+}
+
+void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how, IRow* stored) {
+  ISpatialReference* const reference = shape.reference ? shape.reference : how.reference;
+  const Grid grid = GridOf(reference);
+  const WorldSpan world = WorldSpanOf(reference);
+  bool hasPlace = true;
+  for (size_t i = 0; i < shape.VertexCount(); ++i) {
+    const Vertex vertex = shape.VertexAt(i);
+    if (!LiesOnGrid(vertex, grid)) Unfit("The geometry has an invalid coordinate.");
+    hasPlace = hasPlace && HasPlace(vertex, world);
+    if (needsZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) Unfit("The geometry needs z values.");
+  }
+  if (!hasPlace && !IsAsStored(shape, stored)) RefusePlace(reference);
+  if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return;
+  const bool heights = needsZ && shape.type == GeometryType::Polyline;
+  for (size_t part = 0; part < shape.PartCount(); ++part) {
+    if (!IsSoundPart(shape, part, heights)) Unfit("The geometry has an open ring or a part without extent.");
+  }
+}
+
+// Longitudes may also count from 0 to 360.
+bool CountsFromZero(ITable* table) {
+  const Envelope extent = table->EstimateExtent();
+  const double turn = WorldSpanOf(extent.reference).Width();
+  return extent.xMin >= 0 && extent.xMax > turn / 2 && extent.xMax <= turn;
+}
+
+// Points go a turn back, what has edges is cut. A layer whose map does not repeat gets the shape whole.
+void BringIntoWorld(const ShapeColumn& column, IRow* stored, Shape* shape) {
+  const WorldSpan world = WorldSpanOf(shape->reference);
+  const Envelope box = shape->Bounds();
+  if (!(world.Width() > 0) || (box.xMin >= world.west && box.xMax <= world.east)) return;
+  if (!(WorldSpanOf(column.table->Entry()->reference).Width() > 0)) return;
+  if (IsAsStored(*shape, stored) || CountsFromZero(column.table)) return;
+  WrapAroundWorld(shape);
+  if (shape->type != GeometryType::Point && shape->type != GeometryType::Multipoint) return;
+  for (size_t i = 0; i < shape->VertexCount(); ++i) {
+    Vertex place = shape->VertexAt(i);
+    if (place.x < world.west) place.x += world.Width();
+    if (place.x > world.east) place.x -= world.Width();
+    shape->PutVertex(i, place);
   }
 }
 
@@ -80,7 +136,7 @@ void CheckCurves(const Shape& shape, IRow* stored) {
 ShapeColumn ShapeColumn::Of(ITable* table) {
   const TableInfoPtr info = table->Info();
   if (info->shape < 0) return {};
-  return {info->fields[info->shape], table->Entry()->optionalZ, table->Entry()->optionalM};
+  return {info->fields[info->shape], table->Entry()->optionalZ, table->Entry()->optionalM, table};
 }
 
 void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored) {
@@ -92,10 +148,10 @@ void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMa
   if (stored && (column.optionalZ || column.optionalM)) replaced = ReplacedShape(stored);
   const bool needsM = column.optionalM ? replaced.hasM : column.hasM;
   if (needsM && !shape.hasM && !how.insert && !how.allowNoM) Unfit("The geometry needs m values.");
-  CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how);
+  CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how, stored);
 }
 
-void FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape) {
+void FitClientShape(const ShapeColumn& column, const RowMapping& how, IRow* stored, Shape* shape) {
   shape->reference = shape->reference ? WithTransformationsOf(how.reference, shape->reference) : how.reference;
   if (shape->IsEmpty()) return;
   if (shape->type == GeometryType::Envelope) *shape = PolygonShape(shape->Bounds());
@@ -104,6 +160,7 @@ void FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* sha
   for (size_t z = 2; shape->hasZ && z < shape->ordinates.size(); z += shape->Stride()) {
     if (std::isnan(shape->ordinates[z])) shape->ordinates[z] = how.defaultZ;
   }
+  BringIntoWorld(column, stored, shape);
   if (shape->type != GeometryType::Polygon) return;
   Simplify(shape);
   if (shape->IsEmpty()) Unfit("The polygon has no area.");

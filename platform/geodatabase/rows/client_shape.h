@@ -10,11 +10,13 @@ struct ShapeColumn : Field {
   static ShapeColumn Of(ITable* table);
 
   bool optionalZ = false, optionalM = false;
+  ComPtr<ITable> table;
 };
 
 // `stored` is the row whose shape is replaced, or null.
 void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored);
-// Gives it the class's dimensions and, where it has none, the mapping's reference; polygons are made valid.
-void FitClientShape(const ShapeColumn& column, const RowMapping& how, Shape* shape);
+// Gives it the class's dimensions and, where it has none, the mapping's reference; polygons are made valid. What lies
+// beyond the end of the world goes where it belongs.
+void FitClientShape(const ShapeColumn& column, const RowMapping& how, IRow* stored, Shape* shape);
 
 }  // namespace kelvo

@@ -80,7 +80,7 @@ class RowMapper::Mapping {
     for (const auto& [field, value] : m_stamps) row->PutRaw(PositionIn(rowFields, field), value);
     if (!shape || !TakesShapes()) return;
     m_shape = shape->Get();
-    FitClientShape(m_shapeColumn, m_how, &m_shape);
+    FitClientShape(m_shapeColumn, m_how, m_how.insert ? nullptr : row, &m_shape);
     row->PutShape(m_shape);
   }
 

@@ -88,8 +88,7 @@ class ShapeEncoder::Pipeline {
     if (m_output.projector) {
       if (aspect == Aspect::centroid) m_chords = m_shape;
       bool isPlaced = m_output.projector->Apply(&m_shape);
-      if (isPlaced && aspect == Aspect::centroid &&
-          geo::LiesOnBothEnds(m_shape, geo::WorldSpanOf(m_output.reference))) {
+      if (isPlaced && aspect == Aspect::centroid && geo::LiesOnBothEnds(m_shape, WorldSpanOf(m_output.reference))) {
         // The parts on both sides of the map balance each other in its middle.
         std::swap(m_shape, m_chords);
         Reduce(aspect);

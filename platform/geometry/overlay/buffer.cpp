@@ -68,7 +68,7 @@ Shape LeftOf(Shape ring) {
   }
   const bool holdsBothPoles = geo::SignedArea(ring, 0) < 0;
   Simplify(&ring);
-  geo::WrapAroundWorld(&ring);
+  WrapAroundWorld(&ring);
   if (holdsBothPoles) ring = Difference(WholeGlobe(ring.reference), ring);
   return ring;
 }
@@ -146,7 +146,7 @@ class Bufferer {
     }
     if (IsArea()) {
       areas.push_back(m_shape);
-      geo::WrapAroundWorld(&areas.back());
+      WrapAroundWorld(&areas.back());
     }
     return WithHoles(United(areas, m_shape.reference));
   }
@@ -288,7 +288,7 @@ class Bufferer {
       }
     }
     if (IsArea() && !geo::ProjectWhole(m_shape, *m_toGlobe, &areas.emplace_back())) RefusePlace();
-    for (Shape& area : areas) geo::PutOnEnds(&area);
+    for (Shape& area : areas) PutOnEnds(&area);
     return WithHoles(United(areas, m_globe));
   }
 

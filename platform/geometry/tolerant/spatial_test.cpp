@@ -229,7 +229,7 @@ struct SpatialTest::State {
     const std::shared_ptr<const Projector> toRows = Projector::Create(filter.reference, reference);
     if (!toRows->MovesNothing()) {
       // Else it would lie upon itself in the other reference.
-      if (filter.Bounds().Width() > geo::WorldSpanOf(filter.reference).Width()) geo::WrapAroundWorld(&filter);
+      if (filter.Bounds().Width() > WorldSpanOf(filter.reference).Width()) WrapAroundWorld(&filter);
       Shape followed;
       if (!geo::ProjectUnwrapped(filter, *toRows, &followed)) {
         if (filter.type != GeometryType::Point) StayInOwnReference(std::move(filter), rows);
@@ -272,7 +272,7 @@ struct SpatialTest::State {
 
   void Take(Shape filter) {
     // A row holds the filter once.
-    relation.code == SpatialRelation::Within ? geo::WrapAroundWorld(&filter) : geo::RepeatAroundWorld(&filter);
+    relation.code == SpatialRelation::Within ? WrapAroundWorld(&filter) : RepeatAroundWorld(&filter);
     inner = outer = filter.Bounds();
     if (served) {
       const Envelope other = served->Filter().Bounds();
@@ -316,7 +316,7 @@ struct SpatialTest::State {
   }
 
   void BringToFilter() {
-    const bool isCut = row.type == GeometryType::Polygon && geo::LiesOnBothEnds(row, geo::WorldSpanOf(reference));
+    const bool isCut = row.type == GeometryType::Polygon && geo::LiesOnBothEnds(row, WorldSpanOf(reference));
     if (!geo::ProjectWhole(row, *toFilter, &row)) {
       // What reaches to where the filter's reference has no place would lie round all that it has, as that of the south
       // pole round the Arctic.
