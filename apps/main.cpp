@@ -52,7 +52,7 @@ void ReportFailures(const std::vector<ServiceStatus>& services) {
 
 void PrintAddresses(const HttpDoor& door, const HostConfiguration& host, const std::vector<ServiceStatus>& services) {
   const String base = door.Url();
-  std::printf("Orvane listens on port %d. Open:\n  %s/rest/services\n", door.Port(), base.c_str());
+  std::printf("Orvane listens on port %d. Addresses:\n  %s/rest/services\n", door.Port(), base.c_str());
   for (const ServiceStatus& service : services) {
     for (const String& type : service.types) {
       if (type != kMapServerType)

@@ -46,7 +46,9 @@ void RequireFormat(RestCall& call, std::initializer_list<std::string_view> forma
 String RouteParameters::Names() const {
   if (!m_table) return m_names;
   std::vector<String> names;
-  for (const ParameterName& row : *m_table) names.emplace_back(row.name);
+  for (const ParameterName& row : *m_table) {
+    if (row.need != Need::Foreign) names.emplace_back(row.name);
+  }
   return Join(names, ",");
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/markup.h"
 #include "com/error_info.h"
+#include "json/written_document.h"
 
 namespace kelvo {
 namespace {
@@ -51,6 +52,27 @@ void RefuseMisspeltIn(JSONNode& node, std::span<const ParameterName> names, std:
   if (!node.Get(&list)) return;
   for (int32_t i = 0; i < list->Count(); ++i) {
     if (list->Get(i, &object)) RefuseMisspelt(object, names, misspelt);
+  }
+}
+
+// Some clients send every word that they know, by habit.
+bool SaysNothing(IJSONObject* input, std::string_view key) {
+  bool flag = true;
+  const auto object = Member<ComPtr<IJSONObject>>(input, key);
+  return !IsFilled(input, key) || (object && (*object)->Count() == 0) || (Take(input, key, &flag) && !flag) ||
+         Trim(Member<String>(input, key).value_or("")) == "1=1";
+}
+
+// Of a list or object that its writer has spoilt, as Python does with NaN; else empty.
+String FaultInJson(IJSONObject* input, std::string_view key) {
+  const String text(Trim(Member<String>(input, key).value_or("")));
+  // A GUID has braces, too.
+  if (!text.starts_with('[') && (!text.starts_with('{') || text.find('"') == text.npos)) return {};
+  try {
+    CheckWritten(text);
+    return {};
+  } catch (const HResultError& fault) {
+    return fault.text;
   }
 }
 
@@ -224,8 +246,11 @@ void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, st
 }
 
 void SettleUnread(IJSONObject* input, std::string_view key, Need need, std::string_view flaw) {
-  if (need == Need::Lenient) return;
-  if (IsGiven(input, key)) Fail(RefuseParameter(E_PARAMETER_VALUE, key, flaw));
+  if (need == Need::Lenient || (need == Need::Foreign && SaysNothing(input, key))) return;
+  if (IsGiven(input, key)) {
+    const String fault = FaultInJson(input, key);
+    Fail(RefuseParameter(E_PARAMETER_VALUE, key, fault.empty() ? flaw : fault));
+  }
   if (need == Need::Required) Fail(E_PARAMETER_MISSING);
 }
 

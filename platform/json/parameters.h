@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <span>
@@ -192,6 +193,18 @@ bool Code(Parameters& parameters, std::string_view key) {
   return true;
 }
 
+// For Need::Foreign: what to ask for instead.
+template <size_t size>
+struct Advice {
+  constexpr Advice(const char (&words)[size]) { std::copy_n(words, size, text); }
+  char text[size] = {};
+};
+template <Advice advice, class Parameters>
+bool Elsewhere(Parameters& parameters, std::string_view) {
+  parameters.flaw = advice.text;
+  return false;
+}
+
 // What becomes of a key that is given but cannot be read, and of one that is not given.
 enum class Need {
   // Refused; it may be left out.
@@ -200,6 +213,8 @@ enum class Need {
   Required,
   // Passed over: it changes only a detail of the answer, or any other word has a meaning too.
   Lenient,
+  // A word of another operation, which would be missed here. Refused where it says something, and in no reference.
+  Foreign,
 };
 
 // What g++ 14 makes of a table in an unnamed namespace is a weak symbol, and the linker keeps one for all files that

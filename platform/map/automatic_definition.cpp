@@ -20,6 +20,8 @@ namespace {
 // Where desktop programs keep how they draw the layers. They run code that a style's form holds, so nobody may edit it
 // through a service that was not told to.
 constexpr std::string_view kStylesTable = "layer_styles";
+// Older versions of GDAL leave it in a file without tables.
+constexpr std::string_view kEmptyTable = "ogr_empty_table";
 
 // Small things are drawn on top of large ones.
 int DrawingRank(const ComPtr<ITable>& table) {
@@ -40,7 +42,7 @@ std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& dat
   for (const ComPtr<IDataset>& dataset : datasets) {
     ComPtr<ITable> table = query<ITable>(dataset);
     if (!table || IsAttachmentTable(table) || IsTemplateTable(table) || IsAssetTable(table)) continue;
-    if (EqualNoCase(table->Name(), kStylesTable)) continue;
+    if (EqualNoCase(table->Name(), kStylesTable) || EqualNoCase(table->Name(), kEmptyTable)) continue;
     if (SystemServiceId(MembershipOf(table).role) == 0) shown.push_back(std::move(table));
   }
   std::ranges::stable_sort(shown, {}, DrawingRank);

@@ -155,6 +155,17 @@ String BuildStatement(const ServerAndRestLogReporter& reporter, const GraphicFea
                 condition.IsEmpty() ? "1 = 1" : condition.Text());
 }
 
+// A page without a selection sends `objectIds=`, and means no row. Beside a filled filter it means nothing, since forms
+// send all their fields.
+void RefuseEmptySelection(IJSONObject* input) {
+  constexpr std::string_view kFilters[] = {c_objectIds, c_geometry, "time", "fullText"};
+  const auto isSent = [&](std::string_view key) { return input->Kind(key) != JSONKind::absent; };
+  const auto isFilled = [&](std::string_view key) { return IsFilled(input, key); };
+  const auto sent = std::ranges::find_if(kFilters, isSent);
+  if (sent == std::end(kFilters) || std::ranges::any_of(kFilters, isFilled) || isFilled("where")) return;
+  Fail(RefuseParameter(E_PARAMETER_VALUE, *sent, "It is empty. Leave it out to calculate all rows."));
+}
+
 }  // namespace
 
 void HandleREST_CalculateOperation(ServiceCall& call) {
@@ -162,6 +173,7 @@ void HandleREST_CalculateOperation(ServiceCall& call) {
   RequireFormat(call);
   CalculateParameters parameters;
   kCalculateParameters.Read(call.request.input, &parameters);
+  RefuseEmptySelection(parameters.input);
   const GraphicFeatureLayer& layer = GetDataTable(call);
   RequireKnownTimeReference(reporter, layer, parameters.timeReferenceUnknownClient);
   if (!SupportsCalculate(layer)) {

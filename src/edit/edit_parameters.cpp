@@ -59,9 +59,9 @@ constexpr ParameterKey<Apply> kApplyKeys[] = {
     {c_async, Plain<&Apply::async>},
 };
 constexpr auto kAllLayerKeys =
-    Joined(kLayerKeys, kApplyKeys, kSessionKeys<Apply>, kRollbackKey<Apply>, kClientKeys<Apply>);
+    Joined(kLayerKeys, kApplyKeys, kShapesKey<Apply>, kSessionKeys<Apply>, kRollbackKey<Apply>, kClientKeys<Apply>);
 constexpr auto kAllServiceKeys =
-    Joined(kServiceKeys, kApplyKeys, kSessionKeys<Apply>, kRollbackKey<Apply>, kClientKeys<Apply>);
+    Joined(kServiceKeys, kApplyKeys, kShapesKey<Apply>, kSessionKeys<Apply>, kRollbackKey<Apply>, kClientKeys<Apply>);
 
 using Features = FeaturesParameters;
 
@@ -69,8 +69,11 @@ constexpr ParameterKey<Features> kFeaturesKey[] = {{c_features, Plain<&Features:
 constexpr ParameterKey<Features> kNetworkKey[] = {
     {"applyEditsOptions", ReadNetworkOptions, Need::Exact, kNetworkOptionNames}};
 constexpr auto kUpdateKeys =
-    Joined(kFeaturesKey, kSessionKeys<Features>, kRollbackKey<Features>, kClientKeys<Features>);
-constexpr auto kAddKeys = Joined(kUpdateKeys, kNetworkKey);
+    Joined(kFeaturesKey, kShapesKey<Features>, kSessionKeys<Features>, kRollbackKey<Features>, kClientKeys<Features>);
+// Passed over, it would have the same rows stand twice once they are sent again.
+constexpr ParameterKey<Features> kForeignAddKey[] = {
+    {"useGlobalIds", Elsewhere<"'applyEdits' takes it.", Features>, Need::Foreign}};
+constexpr auto kAddKeys = Joined(kUpdateKeys, kNetworkKey, kForeignAddKey);
 
 // A page without a length would be all rows.
 bool ReadPageLength(DeleteParameters& parameters, std::string_view key) {
@@ -81,14 +84,25 @@ bool ReadPageStart(DeleteParameters& parameters, std::string_view key) {
   return Take(parameters.input, key, &parameters.resultOffset) && *parameters.resultOffset >= 0;
 }
 
+// Words of a query: without them more rows would change than are meant.
+template <class P>
+constexpr ParameterKey<P> kForeignRowKeys[] = {
+    {"globalIds", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
+    {"definitionExpression", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
+    {"layerDefs", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
+    {"historicMoment", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
+    {"returnCountOnly", Elsewhere<"Ask 'query': this changes rows.", P>, Need::Foreign},
+    {"returnIdsOnly", Elsewhere<"Ask 'query': this changes rows.", P>, Need::Foreign},
+};
+
 constexpr ParameterKey<DeleteParameters> kOwnDeleteKeys[] = {
     {"orderByFields", Listed<&DeleteParameters::orderByFields>},
     {"resultOffset", ReadPageStart},
     {"resultRecordCount", ReadPageLength},
     {c_async, Plain<&DeleteParameters::async>},
 };
-constexpr auto kDeleteKeys =
-    Joined(kRowKeys<DeleteParameters>, kOwnDeleteKeys, kSessionKeys<DeleteParameters>, kRollbackKey<DeleteParameters>);
+constexpr auto kDeleteKeys = Joined(kRowKeys<DeleteParameters>, kOwnDeleteKeys, kSessionKeys<DeleteParameters>,
+                                    kRollbackKey<DeleteParameters>, kForeignRowKeys<DeleteParameters>);
 
 using Calculation = CalculateParameters;
 
@@ -100,7 +114,11 @@ constexpr ParameterKey<Calculation> kOwnCalculateKeys[] = {
     {c_async, Plain<&Calculation::async>},
     {"timeReferenceUnknownClient", Plain<&Calculation::timeReferenceUnknownClient>},
 };
-constexpr auto kCalculateKeys = Joined(kOwnCalculateKeys, kRowKeys<Calculation>, kSessionKeys<Calculation>);
+constexpr ParameterKey<Calculation> kForeignPageKeys[] = {
+    {"resultOffset", Elsewhere<"It knows no pages.", Calculation>, Need::Foreign},
+    {"resultRecordCount", Elsewhere<"It knows no pages.", Calculation>, Need::Foreign}};
+constexpr auto kCalculateKeys = Joined(kOwnCalculateKeys, kRowKeys<Calculation>, kSessionKeys<Calculation>,
+                                       kForeignRowKeys<Calculation>, kForeignPageKeys);
 
 using OfAttachment = AttachmentEditParameters;
 

@@ -40,8 +40,15 @@ inline constexpr ParameterKey<P> kClientKeys[] = {
     {"timeReferenceUnknownClient", Plain<&P::timeReferenceUnknownClient>},
 };
 
+struct ShapesParameters {
+  // Of shapes that name no reference.
+  ComPtr<ISpatialReference> inSR;
+};
+template <class P>
+inline constexpr ParameterKey<P> kShapesKey[] = {{"inSR", Plain<&P::inSR>, Need::Exact, kReferenceNames}};
+
 // Edits in their own forms, for applyEdits.
-struct ApplyEditsParameters : EditParameters {
+struct ApplyEditsParameters : EditParameters, ShapesParameters {
   // Of a layer; "deletes" is a text too. Their elements are read one by one.
   ComPtr<IJSONArray> adds, updates, deletes;
   String deletedIds;
@@ -61,7 +68,7 @@ struct ApplyEditsParameters : EditParameters {
   MultipatchOption multipatchOption = MultipatchOption::XyFootprint;
 };
 
-struct FeaturesParameters : EditParameters {
+struct FeaturesParameters : EditParameters, ShapesParameters {
   ComPtr<IJSONArray> features;
   // Of "applyEditsOptions".
   int64_t utilityNetworkOptions = 0;

@@ -67,7 +67,7 @@ void FeatureOperation::AddOrUpdateFeatures(EditOperationKind kind) {
   CheckTimeReference(*m_layer, parameters, m_answers);
   CheckLayerEditable(*m_layer, m_answers);
   if (!parameters.features) Fail(RefuseParameter(E_PARAMETER_VALUE, c_features, MustBe(&parameters.features)));
-  const auto rows = OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers);
+  const auto rows = OpenJSONSource(*m_layer, FeaturesIn(parameters.features), m_answers, parameters.inSR);
   PerformEditRequest request = RequestFrom(parameters, kind, {m_layer->id});
   request.options.utilityNetworkOptions = parameters.utilityNetworkOptions;
   Run(request, [&](const EditOptions& options, EditOutcome& outcome) {

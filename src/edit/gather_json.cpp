@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/markup.h"
 #include "edit/edit_answers.h"
 #include "edit/gathering.h"
 #include "edit/json_features.h"
@@ -73,12 +74,30 @@ void CheckAssetMaps(IJSONObject* edits) {
   CheckForms(edits);
 }
 
-// Only an upload can hold something else, such as the edits of a service or a set of features.
+bool NamesEdits(IJSONObject* members) {
+  return std::ranges::any_of(kEditMembers,
+                             [&](const auto& row) { return members->Kind(row.first) != JSONKind::absent; });
+}
+
+// An upload may hold something else, such as the edits of a service or a set of features.
 void CheckHoldsEdits(const ApplyEditsCall& call, IJSONObject* members) {
-  const auto isPresent = [&](const auto& row) { return members->Kind(row.first) != JSONKind::absent; };
-  if (members->Count() == 0 || std::ranges::any_of(kEditMembers, isPresent)) return;
+  if (members->Count() == 0 || NamesEdits(members)) return;
   call.answers.RefuseWithText(400, "The upload %s has none of a layer's edits: 'adds', 'updates' or 'deletes'.",
                               call.parameters.editsUploadId);
+}
+
+// The form of another operation, such as {"id": 0, "features": {"adds": [...]}}. An id alone is good.
+void CheckNamesEdits(const TableChanges& changes, IJSONObject* members) {
+  if (NamesEdits(members) || !changes.divides.empty() || !changes.combines.empty() ||
+      !changes.associationDeletes.empty())
+    return;
+  for (JSONMember& member : members->Members()) {
+    const JSONKind kind = member.node.Kind();
+    if ((kind != JSONKind::array && kind != JSONKind::object) || !IsFilled(members, member.key)) continue;
+    Fail(RefuseRequest(E_INVALIDARG,
+                       Format("The edits of layer %d have '%s', but none of 'adds', 'updates' or 'deletes'.",
+                              changes.layer->id, EncodeMarkup(member.key))));
+  }
 }
 
 TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
@@ -88,8 +107,8 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   if (!isOfService) CheckHoldsEdits(call, json.members);
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
   CheckForms(json.members, !isOfService);
-  changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers);
-  changes.updates = OpenJSONSource(*changes.layer, std::move(json.updates), call.answers);
+  changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers, call.parameters.inSR);
+  changes.updates = OpenJSONSource(*changes.layer, std::move(json.updates), call.answers, call.parameters.inSR);
 
   const String deletesText = isOfService ? "" : Member<String>(json.members, c_deletes).value_or("");
   ObjectIdList deletes = ParseObjectIdList(ArrayIn(json.members, "deletes"), deletesText);
@@ -104,6 +123,7 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   if (!isOfService) return changes;
   changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"));
   ReadNetworkEdits(json.members, changes);
+  CheckNamesEdits(changes, json.members);
   return changes;
 }
 

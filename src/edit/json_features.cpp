@@ -179,10 +179,11 @@ void JSONFeatureReader::ReadGeometry(IJSONObject* feature, DataObject* row) cons
 }
 
 std::unique_ptr<EditSource> OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
-                                           const EditAnswers& answers) {
+                                           const EditAnswers& answers, ISpatialReference* inSR) {
   if (!features) return nullptr;
   ComPtr<ISpatialReference> reference;
   if (!layer.IsTable()) reference = FindFirstReference(*features);
+  if (!reference) reference = inSR;
   auto source = std::make_unique<JSONSource>(layer, std::move(features), answers);
   source->spatialReference = reference;
   ThrowIfFailed(CreateTimeReference("UTC", source->timeReference.Out()));

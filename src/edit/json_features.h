@@ -39,8 +39,9 @@ class JSONFeatureReader {
 };
 
 // The adds or updates of a request, converted as they are written; null for a null list. Shapes that name no reference
-// are in that of the first one that does. A feature that cannot be read is answered, and ends the edit with E_ANSWERED.
+// are in that of the first one that does, else in `inSR`, which may be null. A feature that cannot be read is answered,
+// and ends the edit with E_ANSWERED.
 std::unique_ptr<EditSource> OpenJSONSource(const GraphicFeatureLayer& layer, std::unique_ptr<FeatureList> features,
-                                           const EditAnswers& answers);
+                                           const EditAnswers& answers, ISpatialReference* inSR);
 
 }  // namespace orvane

@@ -130,7 +130,10 @@ QueryAnswer AnswerCount(const QueryRequest& request, LayerQuery query) {
   query.filter.subFields = "*";
   if (parameters.returnDistinctValues) {
     const std::vector<String> names = Split(parameters.outFields, ",");
-    if (names.size() != 1 || names[0] == "*") Fail(reporter.RefuseWithStatus(400, "Invalid Query."));
+    if (names.size() != 1 || names[0] == "*") {
+      Fail(reporter.RefuseWithText(400, "Invalid Query.",
+                                   {.details = {"Distinct values are counted of one field in 'outFields'."}}));
+    }
     // Without the shape, which would make nearly every row a value of its own.
     query.filter.subFields = GetSubFieldsList(layer, names[0], false);
   }

@@ -232,7 +232,16 @@ constexpr ParameterKey<P> kReplicaKeys[] = {
     {"replicaOptions", ReadReplicaOptions, Need::Exact, kOptionNames},
     {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>},
 };
-constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys);
+// Words of a query: without them the copy would hold all rows.
+constexpr ParameterKey<P> kForeignReplicaKeys[] = {
+    {"where", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
+    {"objectIds", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
+    {"definitionExpression", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
+    {"layerDefs", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
+    {"time", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
+    {"historicMoment", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
+};
+constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys, kForeignReplicaKeys);
 
 constexpr ParameterKey<P> kSyncKeys[] = {
     {kReplicaId, ReadReplicaId},

@@ -75,6 +75,16 @@ const std::vector<Effect> kOfRows = {
     {"units", R"("kelvoKilometers")", R"("geometry": "-1,-1,12,12", "distance": 1)"},
 };
 
+// Refused, where they say something.
+const std::vector<Effect> kOfQueries = {
+    {"globalIds", R"("1")"},
+    {"definitionExpression", R"("depth > 15")"},
+    {"layerDefs", R"({"0": "depth > 15"})"},
+    {"historicMoment", "1000"},
+    {"returnCountOnly", "true"},
+    {"returnIdsOnly", "true"},
+};
+
 // Of two rows the second cannot be stored.
 constexpr char kOneBadAdd[] = R"([{"attributes": {"depth": 1}}, {"attributes": {"depth": 10}}])";
 constexpr char kOneBadUpdate[] = R"([{"attributes": {"object_id": 1, "depth": 1}}, {"attributes": {"object_id": 9}}])";
@@ -82,6 +92,7 @@ constexpr char kStraightened[] =
     R"([{"attributes": {"object_id": 1}, "geometry": {"type": "LineString", "coordinates": [[0, 0], [20, 0]]}}])";
 constexpr char kInDegrees[] = R"([{"geometry": {"type": "Point", "coordinates": [1, 40],
                                                 "spatialReference": {"code": 4267}}}])";
+constexpr char kAnywhere[] = R"([{"geometry": {"type": "Point", "coordinates": [1, 40]}}])";
 constexpr char kWithGlobalId[] = R"([{"attributes": {"object_id": 700, "global_id": ")" GUID_OF_TEST("03") R"("}}])";
 
 constexpr char kOnlyGlobalId[] = R"([{"attributes": {"global_id": ")" GUID_OF_TEST("03") R"("}}])";
@@ -93,16 +104,21 @@ const Operation kOperations[] = {
      orvane::kAddParameters.names,
      kOfSessions + kOfDates +
          std::vector<Effect>{{"features", R"([{"attributes": {"name": "b"}}])"},
+                             {"inSR", "4326", Format(R"("features": %s)", kAnywhere)},
+                             {"useGlobalIds", "true"},
                              {"rollbackOnFailure", "true", Format(R"("features": %s)", kOneBadAdd), "layers/1"}},
      {"applyEditsOptions", "trueCurveClient"}},
     {"layers/0", "updateFeatures", R"("features": [{"attributes": {"object_id": 1, "name": "a"}}])",
      orvane::kUpdateParameters.names,
      kOfSessions + kOfDates +
          std::vector<Effect>{{"features", R"([{"attributes": {"object_id": 1, "name": "b"}}])"},
+                             {"inSR", "4326",
+                              R"("features": [{"attributes": {"object_id": 1},
+                                               "geometry": {"type": "Point", "coordinates": [1, 40]}}])"},
                              {"rollbackOnFailure", "true", Format(R"("features": %s)", kOneBadUpdate), "layers/1"},
                              {"trueCurveClient", "true", Format(R"("features": %s)", kStraightened), "layers/2"}}},
     {"layers/0", "deleteFeatures", R"("where": "1=1")", orvane::kDeleteParameters.names,
-     kOfSessions + kOfRows +
+     kOfSessions + kOfRows + kOfQueries +
          std::vector<Effect>{{"orderByFields", R"("depth DESC")", R"("resultRecordCount": 1)"},
                              {"resultOffset", "1"},
                              {"resultRecordCount", "1"},
@@ -110,8 +126,10 @@ const Operation kOperations[] = {
                              {"rollbackOnFailure", "true", R"("objectIds": "1,2")", "layers/1"}}},
     {"layers/0", "calculate", R"("where": "1=1", "calcExpression": [{"field": "depth", "value": 7}])",
      orvane::kCalculateParameters.names,
-     kOfSessions + kOfRows + kOfDates +
-         std::vector<Effect>{{"calcExpression", R"([{"field": "depth", "value": 8}])"},
+     kOfSessions + kOfRows + kOfDates + kOfQueries +
+         std::vector<Effect>{{"resultOffset", "1"},
+                             {"resultRecordCount", "1"},
+                             {"calcExpression", R"([{"field": "depth", "value": 8}])"},
                              {"sqlFormat", R"("native")"},
                              {"async", "true"}}},
     {"layers/0",
@@ -121,6 +139,7 @@ const Operation kOperations[] = {
      kOfSessions + kOfDates +
          std::vector<Effect>{
              {"adds", R"([{"attributes": {"name": "b"}}])"},
+             {"inSR", "4326", Format(R"("adds": %s)", kAnywhere)},
              {"updates", R"([{"attributes": {"object_id": 1, "name": "b"}}])"},
              {"deletes", "[2]"},
              {"attachments", R"({"deletes": [")" GUID_OF_TEST("05") R"("]})", R"("useGlobalIds": true, "updates": [])"},
@@ -141,6 +160,7 @@ const Operation kOperations[] = {
      kOfSessions + kOfDates +
          std::vector<Effect>{
              {"edits", R"([{"id": 0, "updates": [{"attributes": {"object_id": 1, "name": "b"}}]}])"},
+             {"inSR", "4326", Format(R"("edits": [{"id": 0, "adds": %s}])", kAnywhere)},
              {"returnServiceEditsOption", R"("originalAndCurrentFeatures")", "", "", kWellsAlone},
              {"returnServiceEditsInSourceSR", "true",
               Format(R"("returnServiceEditsOption": "originalAndCurrentFeatures", "edits": [{"id": 0, "adds": %s}])",

@@ -119,6 +119,62 @@ TEST(UploadedJson, IsReadFromTheFileAtBothLevels) {
   EXPECT_THAT(Rows(town.visits, "note"), ElementsAre("dry", "wet"));
 }
 
+// What somebody sends who has learnt `query` first: each touches the rows that are meant, or is refused.
+TEST(WordsOfOtherOperations, AreHeededOrRefused) {
+  ServedWells town;
+  const String change = R"([{"field": "depth", "value": 1}])";
+  const auto calculating = [&](Parameters more) {
+    more.emplace_back("calcExpression", change);
+    return more;
+  };
+  const struct {
+    const char* operation;
+    Parameters form;
+    const char* said;
+  } refused[] = {
+      {"/layers/0/calculate", calculating({{"globalIds", "{1}"}}), "Rows are chosen by 'where' or 'objectIds'."},
+      {"/layers/0/calculate", calculating({{"resultRecordCount", "1"}}), "It knows no pages."},
+      {"/layers/0/calculate", calculating({{"objectIds", ""}}), "Leave it out to calculate all rows."},
+      {"/layers/0/calculate", calculating({{"objectIds", ""}, {"where", ""}}), "Leave it out"},
+      {"/layers/0/deleteFeatures", {{"where", "depth = 12"}, {"returnCountOnly", "true"}}, "Ask 'query'"},
+      {"/layers/0/addFeatures", {{"features", "[" + Well("New") + "]"}, {"useGlobalIds", "true"}}, "'applyEdits'"},
+      {"/createReplica", {{"layers", "0"}, {"where", "depth = 12"}}, "Rows are chosen in 'layerQueries'."},
+      {"/applyEdits", {{"edits", Format(R"([{"id": 0, "features": {"adds": [%s]}}])", Well("New"))}}, "'features'"},
+      {"/layers/0/applyEdits",
+       {{"adds", R"([{"attributes": {"depth": NaN}}])"}},
+       "Line 1, column 27: this is no JSON."},
+      {"/applyEdits", {{"edits", Format(R"([{"id": 0, "inserts": [%s]}])", Well("New"))}}, "'inserts'"},
+  };
+  const std::vector<String> before = Rows(town.wells, "name, depth");
+  for (const auto& [operation, form, said] : refused) {
+    const HttpResult answer = town.client.Post(operation, form);
+    EXPECT_EQ(answer.status, 400) << operation << answer.body;
+    EXPECT_THAT(answer.body, HasSubstr(said)) << operation;
+    EXPECT_EQ(Rows(town.wells, "name, depth"), before) << operation << answer.body;
+  }
+
+  // What says nothing is sent by habit.
+  const Parameters harmless = calculating({{"where", "depth = 12"},
+                                           {"objectIds", ""},
+                                           {"layerDefs", "{}"},
+                                           {"returnCountOnly", "false"},
+                                           {"resultOffset", "0"}});
+  EXPECT_EQ(town.client.Post("/layers/0/calculate", harmless).At("updatedFeatureCount"), "1");
+  EXPECT_EQ(town.client.Post("/applyEdits", {{"edits", R"([{"id": 0}])"}}).status, 200);
+
+  // The reference of a shape that names none, on each road.
+  const String added = R"([{"attributes": {"name": "New"}, "geometry": {"type": "Point", "coordinates": [1, 0]}}])";
+  for (const auto& [operation, key, value] : {std::tuple("/layers/0/addFeatures", "features", added),
+                                              {"/layers/0/applyEdits", "adds", added},
+                                              {"/applyEdits", "edits", Format(R"([{"id": 0, "adds": %s}])", added)}}) {
+    const HttpResult answer = town.client.Post(operation, {{key, value}, {"inSR", "4326"}});
+    EXPECT_THAT(answer.body, HasSubstr("\"success\":true")) << operation;
+  }
+  const HttpResult found = town.client.Post(
+      "/layers/0/query", {{"geometry", "0.99,-0.01,1.01,0.01"}, {"inSR", "4326"}, {"returnCountOnly", "true"}});
+  EXPECT_EQ(found.At("count"), "3") << found.body;
+}
+
 TEST(UploadedJson, MayBeUtf16) {
   ServedWells town;
   String little = "\xFF\xFE", big = "\xFE\xFF";

@@ -235,9 +235,10 @@ void RequestInput::AddField(std::string_view name, String value) {
   Count();
   if (name.empty()) return;
   if (value.empty()) {
-    // A form sends every field, filled in or not. But parcels replaced without a record are deleted, so that must have
-    // been left out: null is refused there.
-    if (EqualNoCase(name, c_record) && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
+    // A form sends every field, filled in or not. But parcels replaced without a record are deleted, and a calculation
+    // without ids is for all rows, so these must have been left out: null is refused there.
+    const bool mustTell = EqualNoCase(name, c_record) || EqualNoCase(name, c_objectIds);
+    if (mustTell && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
     return;
   }
   if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");

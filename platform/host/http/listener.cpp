@@ -48,7 +48,7 @@ int OpenSocket(const String& address, int32_t port) {
       bind(opened, found->ai_addr, found->ai_addrlen) != 0 || listen(opened, SOMAXCONN) != 0) {
     const int error = errno;
     if (opened >= 0) close(opened);
-    Fail(E_FAIL, complaint(std::strerror(error)));
+    Fail(E_FAIL, complaint(std::strerror(error)) + (error == EADDRINUSE ? " --port 0 takes a free one." : ""));
   }
   return opened;
 }

@@ -244,6 +244,10 @@ constexpr ParameterName kLayerEditNames[] = {
 // What is wrong with the edits of one table; empty for nothing.
 String FlawOfTable(IJSONObject* edits) {
   if (IsFilled(edits, "deletes")) return "Deletes are listed under \"deleteIds\".";
+  // Such as the "inserts" of version differences: passed over, the client would take them for sent.
+  const auto isKnown = [&](const auto& row) { return edits->Kind(row.second) != JSONKind::absent; };
+  if (edits->Count() > 0 && std::ranges::none_of(kEditLists, isKnown))
+    return "Edits are listed under \"adds\", \"updates\" and \"deleteIds\".";
   for (const auto& [kind, key] : kEditLists) {
     const auto list = Member<ComPtr<IJSONArray>>(edits, key);
     if (!list && IsGiven(edits, key)) return Format("\"%s\" must be a list.", key);
