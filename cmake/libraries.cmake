@@ -3,7 +3,7 @@ find_package(Threads REQUIRED)
 
 pkg_check_modules(protobuf REQUIRED IMPORTED_TARGET protobuf)
 pkg_check_modules(platform REQUIRED IMPORTED_TARGET
-                  gdlib geos icu-i18n icu-uc libcrypto libcurl libdeflate libssl libzip proj pugixml shapelib
+                  geos icu-i18n icu-uc libcrypto libcurl libdeflate libssl libzip proj pugixml shapelib
                   sqlite3 zlib)
 # Its pkg-config file asks for minizip in Debian 13, whose zip.h hides that of libzip.
 find_library(xlsxwriter xlsxwriter REQUIRED)

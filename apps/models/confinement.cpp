@@ -15,14 +15,10 @@
 #include <utility>
 #include <vector>
 
-#include "geodatabase/objects3d/bundle.h"
-
 namespace kelvo::models {
 namespace {
 
-constexpr rlim_t kMostMemory = 2ULL << 30, kLargestAnswer = 1ULL << 30;
-constexpr std::pair<int, rlim_t> kLimits[] = {
-    {RLIMIT_AS, kMostMemory}, {RLIMIT_FSIZE, kLargestAnswer}, {RLIMIT_CPU, kMostSeconds}, {RLIMIT_CORE, 0}};
+constexpr rlim_t kLargestAnswer = 1ULL << 30;
 
 #if defined(__x86_64__)
 constexpr uint32_t kArchitecture = AUDIT_ARCH_X86_64;
@@ -42,15 +38,19 @@ void Check(int result, const char* what) {
 
 }  // namespace
 
-void LimitResources() {
-  for (const auto& [resource, most] : kLimits) {
+void LimitResources(const Limits& limits) {
+  const std::pair<int, rlim_t> all[] = {{RLIMIT_AS, limits.memory},
+                                        {RLIMIT_FSIZE, kLargestAnswer},
+                                        {RLIMIT_CPU, static_cast<rlim_t>(limits.seconds)},
+                                        {RLIMIT_CORE, 0}};
+  for (const auto& [resource, most] : all) {
     rlimit limit{};
     Check(getrlimit(resource, &limit), "getrlimit");
     limit.rlim_cur = limit.rlim_max = std::min(limit.rlim_max, most);
     Check(setrlimit(resource, &limit), "setrlimit");
   }
   // The server keeps the time too, but may be killed meanwhile.
-  alarm(kMostSeconds);
+  alarm(static_cast<unsigned>(limits.seconds));
 }
 
 // Other calls fail instead of ending the process: the C library looks for time zones and the like, and does without.

@@ -1,10 +1,12 @@
 #pragma once
 
-// What keeps a hostile model from harming the machine. Both throw what they cannot bring about.
+#include "base/bundle.h"
+
+// What keeps a hostile file from harming the machine. Both throw what they cannot bring about.
 namespace kelvo::models {
 
 // Memory, time and the size of the answer.
-void LimitResources();
+void LimitResources(const Limits& limits);
 // From now on the process can compute and write to the files that it has open, and nothing else.
 void GiveUpSystemCalls();
 

@@ -3,7 +3,7 @@
 #include <assimp/IOSystem.hpp>
 #include <span>
 
-#include "geodatabase/objects3d/bundle.h"
+#include "base/bundle.h"
 
 namespace kelvo::models {
 

@@ -1,5 +1,6 @@
-// kelvo-models: reads and converts one 3D model for the platform. A model is hostile input that can crash its reader,
-// so this is a process of its own. geodatabase/objects3d/bundle.h tells how it is asked.
+// kelvo-models: converts one 3D model for the platform, or makes a picture smaller. Both are hostile input that can
+// crash its reader, so this is a process of its own. base/bundle.h tells how it is asked.
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -7,6 +8,7 @@
 
 #include "confinement.h"
 #include "model.h"
+#include "picture.h"
 
 namespace kelvo::models {
 namespace {
@@ -21,29 +23,35 @@ std::string ReadFile(const char* file) {
   return bytes;
 }
 
-std::vector<MadeFile> Convert(const char* requestFile, std::span<char*> exports) {
-  LimitResources();
-  const std::string request = ReadFile(requestFile);
-  GiveUpSystemCalls();
-  const auto files = ReadEntries(request);
-  if (!files || files->empty()) throw std::runtime_error("The request is malformed.");
-
-  const Model model(*files);
+std::vector<MadeFile> Convert(std::span<const BundleEntry> files, std::span<char*> exports) {
+  const Model model(files);
   const std::array<double, 6> bounds = model.Bounds();
   std::vector<MadeFile> made = {{kBoundsEntry, std::string(reinterpret_cast<const char*>(&bounds), sizeof bounds)}};
   for (size_t i = 0; i < exports.size(); i += 2) model.Export(exports[i], exports[i + 1], &made);
   return made;
 }
 
+std::vector<MadeFile> Answer(const char* requestFile, std::span<char*> wanted) {
+  const bool isPicture = wanted.size() == 1;
+  LimitResources(isPicture ? kPictureLimits : kModelLimits);
+  const std::string request = ReadFile(requestFile);
+  GiveUpSystemCalls();
+  const auto files = ReadEntries(request);
+  if (!files || files->empty()) throw std::runtime_error("The request is malformed.");
+  if (!isPicture) return Convert(*files, wanted);
+  const std::string smaller = ShrinkPicture(files->front(), std::atoi(wanted[0]));
+  if (smaller.empty()) return {};
+  return {{std::string(files->front().name), smaller}};
+}
+
 int Run(std::span<char*> arguments) {
-  if (arguments.size() < 3 || arguments.size() % 2 == 0) {
-    std::cerr << "Usage: kelvo-models REQUEST ANSWER [EXPORTER NAME]...\n";
+  if (arguments.size() < 3 || (arguments.size() % 2 == 0 && arguments.size() > 4)) {
+    std::cerr << "Usage: kelvo-models REQUEST ANSWER [WIDTH | EXPORTER NAME...]\n";
     return kUsageError;
   }
   std::ofstream answer(arguments[2], std::ios::binary);
   try {
-    for (const MadeFile& file : Convert(arguments[1], arguments.subspan(3)))
-      WriteEntry(answer, {file.name, file.bytes});
+    for (const MadeFile& file : Answer(arguments[1], arguments.subspan(3))) WriteEntry(answer, {file.name, file.bytes});
   } catch (const std::bad_alloc&) {
     WriteEntry(answer, {kErrorEntry, "The model needs too much memory."});
   } catch (const std::exception& error) {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "geodatabase/objects3d/bundle.h"
+#include "base/bundle.h"
 
 namespace kelvo::models {
 

@@ -107,7 +107,8 @@ struct IAttachments : IUnknown {
 // The position of that column among the fields of an attachment table, or -1.
 int RoleOf(const Fields& fields, AttachmentRole role);
 
-// JPEG, PNG, GIF and WebP; other types and smaller pictures stay as they are, with S_FALSE.
+// JPEG, PNG, GIF and WebP. All else stays as it is, with S_FALSE: other types, smaller pictures, and those that are too
+// large or broken.
 HRESULT ResizeImage(Attachment* file, int32_t width);
 
 }  // namespace kelvo

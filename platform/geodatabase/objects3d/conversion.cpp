@@ -1,14 +1,9 @@
-#include <dlfcn.h>
-
 #include <algorithm>
-#include <csignal>
-#include <fstream>
 
-#include "base/deadline.h"
-#include "base/process.h"
+#include "base/confined_reader.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "geodatabase/objects3d.h"
-#include "geodatabase/objects3d/bundle.h"
 #include "geodatabase/objects3d/formats.h"
 #include "json/vocabulary.h"
 
@@ -19,18 +14,11 @@ using namespace objects3d;
 
 namespace {
 
-constexpr int64_t kPollMilliseconds = 50;
 constexpr int32_t kSignalledExit = 128;
 // The reader quotes the model in its complaints.
 constexpr size_t kLongestError = 300;
 // Half the memory of the converter, which holds the files and what it reads in them.
 constexpr size_t kLargestInput = 1 << 30;
-
-path ConverterPath() {
-  Dl_info library{};
-  dladdr(reinterpret_cast<void*>(&ConverterPath), &library);
-  return path(library.dli_fname ? library.dli_fname : "").parent_path() / "kelvo-models";
-}
 
 class Conversion {
  public:
@@ -38,11 +26,9 @@ class Conversion {
 
   void Run(std::span<const String> formats) {
     FindMain();
-    std::vector<String> command = {ConverterPath(), m_request, m_answer};
+    std::vector<String> command;
     for (const String& format : formats) AddTarget(format, &command);
-    WriteRequest();
-    RunConverter(command);
-    ReadAnswer();
+    ReadAnswer(RunConverter(command));
   }
 
  private:
@@ -67,39 +53,24 @@ class Conversion {
     command->push_back(SafeFileName(PathOf(m_main->name).stem().native()) + String(format->extension));
   }
 
-  void WriteRequest() {
-    size_t size = 0;
-    for (const Asset& asset : m_input) size += asset.data->size();
-    if (size > kLargestInput) Blame("The files of the model have more than 1 GB.");
-    std::ofstream request(m_request, std::ios::binary);
-    WriteEntry(request, {m_main->name, *m_main->data});
+  String RunConverter(std::span<const String> command) {
+    std::vector<BundleEntry> files = {{m_main->name, *m_main->data}};
     for (const Asset& asset : m_input) {
-      if (&asset != m_main) WriteEntry(request, {asset.name, *asset.data});
+      if (&asset != m_main) files.push_back({asset.name, *asset.data});
     }
-    request.close();
-    if (!request) Fail(E_UNEXPECTED, "The model cannot be written to the temporary folder.");
+    size_t size = 0;
+    for (const BundleEntry& file : files) size += file.bytes.size();
+    if (size > kLargestInput) Blame("The files of the model have more than 1 GB.");
+    auto [exitCode, answer] = ReadConfined(files, command, kModelLimits);
+    if (exitCode < 0) Blame("The model takes too long to convert.");
+    if (exitCode > kSignalledExit) {
+      Blame(Format("The model has ended its converter with signal %d.", exitCode - kSignalledExit));
+    }
+    if (exitCode != 0) Fail(E_UNEXPECTED, Format("kelvo-models has ended with code %d.", exitCode));
+    return std::move(answer);
   }
 
-  void RunConverter(std::span<const String> command) {
-    Process converter = StartProcess(command);
-    const int64_t end = MonotonicMilliseconds() + kMostSeconds * 1000;
-    std::optional<int32_t> exitCode;
-    while (!(exitCode = converter.Wait(kPollMilliseconds))) {
-      if (!IsPastDeadline() && MonotonicMilliseconds() < end) continue;
-      converter.Signal(SIGKILL);
-      converter.Wait(-1);
-      CheckDeadline();
-      Blame("The model takes too long to convert.");
-    }
-    if (*exitCode > kSignalledExit) {
-      Blame(Format("The model has ended its converter with signal %d.", *exitCode - kSignalledExit));
-    }
-    if (*exitCode != 0) Fail(E_UNEXPECTED, Format("kelvo-models has ended with code %d.", *exitCode));
-  }
-
-  // The model may have taken the converter over, so the answer is trusted no more than the model.
-  void ReadAnswer() {
-    const String answer = ReadWholeFile(m_answer);
+  void ReadAnswer(const String& answer) {
     const std::vector<BundleEntry> entries = ReadEntries(answer).value_or(std::vector<BundleEntry>());
     if (!entries.empty() && entries.back().name == kErrorEntry) Blame(entries.back().bytes);
     double box[2][3];
@@ -119,8 +90,6 @@ class Conversion {
   const AssetList& m_input;
   ConvertedObject& m_result;
   const Asset* m_main = nullptr;
-  const TempFolder m_folder;
-  const path m_request = m_folder.Path() / "0", m_answer = m_folder.Path() / "1";
 };
 
 }  // namespace

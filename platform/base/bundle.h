@@ -12,13 +12,24 @@
 //
 //   kelvo-models REQUEST ANSWER [EXPORTER NAME]...
 //
-// The request has the main model first. The answer begins with the entry "bounds" (six doubles: the low and the high
-// x, y and z of the model) and goes on with the files made, or has the one entry "error".
+// reads a model. The request has the main file first. The answer begins with the entry "bounds" (six doubles: the low
+// and the high x, y and z of the model) and goes on with the files made, or has the one entry "error".
+//
+//   kelvo-models REQUEST ANSWER WIDTH
+//
+// makes a picture as wide. The request has one, named as its format. The answer has the new one, or nothing when the
+// old one is not wider.
 namespace kelvo::models {
 
 inline constexpr char kBoundsEntry[] = "bounds";
 inline constexpr char kErrorEntry[] = "error";
-inline constexpr int kMostSeconds = 60;
+
+// What one process may take.
+struct Limits {
+  uint64_t memory;
+  int seconds;
+};
+inline constexpr Limits kModelLimits{2ULL << 30, 60}, kPictureLimits{512ULL << 20, 5};
 
 struct BundleEntry {
   std::string_view name, bytes;
