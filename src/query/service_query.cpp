@@ -75,6 +75,11 @@ void AddCriteria(const GraphicOrvane& service, const LayerDefinition& definition
   if (wantsFeatures) filter.subFields = GetSubFieldsList(layer, definition.outFields, parameters.returnGeometry);
 }
 
+// What clients may ask for at most: as many rows as the map gives anybody.
+int32_t LargestPage(const GraphicOrvane& service) {
+  return std::max(GetMaxRecordCount(service), service.map.server->GetMaxRecordCount(kTileResult));
+}
+
 // The answer, layer by layer.
 class ServiceQuery {
  public:
@@ -91,7 +96,8 @@ class ServiceQuery {
     Snapshot snapshot;
     snapshot.Take(m_service.data.workspace);
     const int64_t wanted = m_parameters.resultRecordCount;
-    m_budget = wanted > 0 ? static_cast<int32_t>(std::min<int64_t>(wanted, INT32_MAX)) : GetMaxRecordCount(m_service);
+    m_budget = wanted > 0 ? static_cast<int32_t>(std::min<int64_t>(wanted, LargestPage(m_service)))
+                          : GetMaxRecordCount(m_service);
 
     m_writer.StartObject();
     m_writer.StartArray(c_layers);

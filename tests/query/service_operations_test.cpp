@@ -39,6 +39,11 @@ TEST_F(ServiceOperationsTest, LayersShareOneLimitAndACutAnswerSaysSo) {
     EXPECT_EQ(answer.At("layers/*/features/*/attributes/object_id"), ids) << members;
     EXPECT_EQ(answer.At("exceededTransferLimit"), exceeded) << members;
   }
+  // Nobody gets more at once than the largest page of the map, which is that of tiles.
+  for (int i = 0; i < 20; ++i) Insert(notes, {{"text", "more"}});
+  const Answer most = service.Ask("", "query", R"({"layerDefs": "0:1=1;1:1=1", "resultRecordCount": 2000000})");
+  EXPECT_EQ(most.At("layers/*/features/*/attributes/object_id"), "1,2,3,1,2,3,4,5,6,7,8,9,10,11,12,13");
+  EXPECT_EQ(most.At("exceededTransferLimit"), "true");
 }
 
 TEST_F(ServiceOperationsTest, EstimatesComeByAscendingId) {
