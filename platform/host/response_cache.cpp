@@ -165,8 +165,6 @@ void AddLastModified(Moment edited, IJSONObject* properties) {
   char text[40];
   std::strftime(text, sizeof text, kHttpDate, gmtime_r(&seconds, &fields));
   properties->Put(kRestLastModified, std::string_view(text));
-  // Told only its age, a browser would go on using the answer for a tenth of that time without asking.
-  properties->Put(kRestCacheControl, "no-cache");
 }
 
 }  // namespace kelvo::ResponseCache

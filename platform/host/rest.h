@@ -37,7 +37,6 @@ inline constexpr char kRestEntityTag[] = "ETag";
 inline constexpr char kRestNotModified[] = "Not-Modified";
 inline constexpr char kRestLastModified[] = "Last-Modified";
 inline constexpr char kRestIfModifiedSince[] = "If-Modified-Since";
-inline constexpr char kRestCacheControl[] = "Cache-Control";
 inline constexpr char kRestJsonType[] = "application/json";
 
 struct IRESTRequestHandler : IUnknown {

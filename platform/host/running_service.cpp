@@ -25,16 +25,18 @@ size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& servi
 String Escaped(std::string_view value) { return Replace(value, " ", "%20"); }
 
 void LogAccess(const String& service, std::string_view type, const RestRequest& request, IPropertySet* environment,
-               const RestResponse& response, const RequestMeter& meter, double seconds) {
+               const RestResponse& response, const RequestMeter& meter, WorkKind kind, double seconds) {
   const auto bytes = meter.responseSize > 0 ? meter.responseSize : static_cast<int64_t>(response.body.Bytes().size());
+  const auto user = Property<String>(environment, c_serverLoggedInUser).value_or("");
+  const bool isNameless = user.empty() && kind != WorkKind::reading;
   ServerLogger::LogMessage(
       kLogNotable, "Access", kHostAccessCode, seconds,
       Format("service=%s/%s resource=%s category=%s operation=%s status=%d milliseconds=%.1f bytes=%d user=%s "
-             "objects=%d editedObjects=%d cost=%s",
+             "objects=%d editedObjects=%d cost=%s%s%s",
              Escaped(service), Escaped(type), Escaped(request.resource), meter.category, Escaped(request.operation),
-             response.Status(), seconds * 1000, bytes,
-             Escaped(Property<std::string_view>(environment, c_serverLoggedInUser).value_or("")), meter.objects,
-             meter.editedObjects, NumberText(meter.cost)));
+             response.Status(), seconds * 1000, bytes, Escaped(user), meter.objects, meter.editedObjects,
+             NumberText(meter.cost), isNameless ? " client=" : "",
+             isNameless ? Property<String>(environment, kClientKey).value_or("") : String()));
 }
 
 struct ClientWatch final : WorkWatch {
@@ -160,7 +162,7 @@ RestResponse RunningService::Serve(std::string_view type, const RestRequest& req
   }
   if (ServerLogger::WillLog(kLogNotable) && Member<bool>(request.properties, "disableMetering") != true) {
     const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
-    LogAccess(service.name, type, request, environment, response, meter, elapsed.count());
+    LogAccess(service.name, type, request, environment, response, meter, kind, elapsed.count());
   }
   return response;
 }

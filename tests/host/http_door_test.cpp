@@ -7,6 +7,7 @@
 #include "base/hash.h"
 #include "base/log.h"
 #include "host/environment.h"
+#include "host/http/client_address.h"
 #include "host/probe.h"
 #include "host/uploads.h"
 
@@ -190,7 +191,7 @@ TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
        "attachment; filename=\"a.svg\""},
       {R"({"Content-Type": "text/html"})", 200, "Content-Disposition", "attachment"},
       {R"({"Content-Type": "a/b\tc"})", 200, "Content-Type", "application/octet-stream"},
-      {R"({"Cache-Control": "a\r\nSet-Cookie: b"})", 500, "Set-Cookie", ""},
+      {R"({"Last-Modified": "a\r\nSet-Cookie: b"})", 500, "Set-Cookie", ""},
   };
   for (const auto& [properties, status, header, value] : cases) {
     const HttpResult result = client.PostBody(kProbe, properties);
@@ -220,6 +221,34 @@ TEST_F(DoorTest, OnlyAllowedOriginsMayReadAnswers) {
                "Access-Control-Request-Headers: authorization\r\n\r\n");
   EXPECT_THAT(browser.Finish(), testing::AllOf(HasSubstr(" 204 "), HasSubstr("Allow-Origin: https://a.example"),
                                                HasSubstr("Allow-Headers: authorization")));
+}
+
+TEST_F(DoorTest, ACacheMayKeepForAllWhatAStrangerReads) {
+  configuration.accounts = {{"ann", Sha256Hex("a")}};
+  HttpClient client = Open();
+  const String all = "max-age=0, s-maxage=1", nobody = "private, no-cache";
+  EXPECT_EQ(client.Get(kProbe).Header("Cache-Control"), all);
+  EXPECT_EQ(client.Get(kProbe).Header("Vary"), "Accept-Encoding, Authorization");
+  EXPECT_EQ(client.Get("/rest/services").Header("Cache-Control"), all);
+  EXPECT_EQ(client.Get(kProbe + "/things/add").Header("Cache-Control"), nobody);
+  EXPECT_EQ(client.Get(kProbe + "/uploads/none").Header("Cache-Control"), nobody);
+  EXPECT_EQ(client.Get(kProbe, {{"token", "a"}}).Header("Cache-Control"), nobody);
+  EXPECT_EQ(client.Post(kProbe, {}).Header("Cache-Control"), nobody);
+  client.headers = {"Authorization: Bearer a"};
+  EXPECT_EQ(client.Get(kProbe).Header("Cache-Control"), nobody);
+}
+
+TEST(ClientAddress, IsThatOfAProxyOnlyFromThisMachine) {
+  const struct {
+    const char *peer, *forwardedFor, *client;
+  } cases[] = {{"192.0.2.1", "198.51.100.7", "192.0.2.1"},
+               {"127.0.0.1", "", "127.0.0.1"},
+               {"127.0.0.1", "203.0.113.9, 198.51.100.7", "198.51.100.7"},
+               {"::1", " 2001:db8:1:2:3:4:5:6", "2001:db8:1:2::"},
+               {"::ffff:127.0.0.1", "198.51.100.7", "198.51.100.7"},
+               {"::ffff:192.0.2.1", "198.51.100.7", "192.0.2.1"},
+               {"127.0.0.1", "198.51.100.7, unknown", "127.0.0.1"}};
+  for (const auto& [peer, forwardedFor, client] : cases) EXPECT_EQ(ClientAddressOf(peer, forwardedFor), client) << peer;
 }
 
 TEST_F(DoorTest, SendsFilesOfTheOutputFolderAndNoOthers) {

@@ -153,7 +153,6 @@ TEST_F(QueryCacheTest, ATimeNeverHidesAnEdit) {
   const Answer first = ask();
   const String since = JsonAt(first.properties, "Last-Modified");
   ASSERT_THAT(since, HasSubstr("GMT"));
-  EXPECT_EQ(JsonAt(first.properties, "Cache-Control"), "no-cache");
 
   service.requestProperties = Format(R"({"If-Modified-Since": "%s"})", since);
   EXPECT_EQ(ask().status, 304);

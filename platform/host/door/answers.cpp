@@ -42,7 +42,7 @@ void ReadProperty(const String& name, const Variant& value, HttpAnswer& answer) 
     answer.contentType = value.AsText();
   } else if (name == kRestEntityTag) {
     SetHeader(answer, name, '"' + Replace(value.AsText(), "\"", "") + '"');
-  } else if (name == kRestLastModified || name == kRestCacheControl) {
+  } else if (name == kRestLastModified) {
     SetHeader(answer, name, value.AsText());
   } else if (name == "attachmentInfo") {
     const auto fileName = Member<String>(query<IJSONObject>(value.Object()), "name");
@@ -135,7 +135,10 @@ void Seal(HttpAnswer& answer, const HostConfiguration& host, std::string_view or
   };
   const bool allowsAll = allowed.empty() || isAllowed("*");
   answer.headers.emplace_back("X-Content-Type-Options", "nosniff");
-  answer.headers.emplace_back("Vary", allowsAll ? "Accept-Encoding" : "Accept-Encoding, Origin");
+  // A cache in front may hand it on for a second, and must then ask whether it still holds. Browsers ask each time.
+  answer.headers.emplace_back("Cache-Control", answer.isForAll ? "max-age=0, s-maxage=1" : "private, no-cache");
+  answer.headers.emplace_back("Vary",
+                              allowsAll ? "Accept-Encoding, Authorization" : "Accept-Encoding, Authorization, Origin");
   if (allowsAll || isAllowed(origin)) {
     answer.headers.emplace_back("Access-Control-Allow-Origin", allowsAll ? "*" : origin);
     answer.headers.emplace_back("Access-Control-Expose-Headers", "ETag, Content-Disposition");

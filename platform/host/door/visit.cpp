@@ -58,7 +58,9 @@ HttpAnswer Visit::Answer() {
   ClearErrorInfo();
   Finish(Guarded([&] { Route(); }), m_response);
   if (!m_hasReachedService && m_response.Status() >= 400) LogRefusal();
-  return ToHttp(m_response, m_service ? m_host.OutputFolder(m_service->name) : path());
+  HttpAnswer answer = ToHttp(m_response, m_service ? m_host.OutputFolder(m_service->name) : path());
+  answer.isForAll = (answer.status == 200 || answer.status == 304) && IsForAll();
+  return answer;
 }
 
 void Visit::Route() {
@@ -123,7 +125,8 @@ void Visit::CallRest(Path path) {
   const String input = m_parameters.TakeInput(m_request);
 
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
-  if (MayOnlyRead() && (isUpload ? hasOperation : m_container.Changes(m_service->name, type, request))) RefuseEdit();
+  m_changes = isUpload ? hasOperation : m_container.Changes(m_service->name, type, request);
+  if (m_changes && MayOnlyRead()) RefuseEdit();
   if (isUpload) return CallUploads(type, request);
   m_hasReachedService = true;
   m_response =
@@ -218,6 +221,8 @@ bool Visit::MayOnlyRead() const {
   return m_request.Method() == "HEAD" ||
          (m_token.empty() && (IsFromForeignPage(m_request, m_host) || IsUnderForeignName(m_request, m_host)));
 }
+
+bool Visit::IsForAll() const { return m_request.Method() == "GET" && m_token.empty() && !m_changes; }
 
 String Visit::BaseUrl() {
   if (!m_host.publicUrl.empty()) return m_host.publicUrl;

@@ -35,6 +35,7 @@ class Visit {
   void Identify();
   void Admit();
   bool MayOnlyRead() const;
+  bool IsForAll() const;
   String BaseUrl();
   ComPtr<IJSONObject> RequestProperties() const;
   void LogRefusal() const;
@@ -52,6 +53,7 @@ class Visit {
   const Account* m_account = nullptr;
   ComPtr<IPropertySet> m_environment;
   bool m_hasReachedService = false;
+  bool m_changes = false;
 };
 
 }  // namespace kelvo

@@ -93,21 +93,16 @@ void HttpConnection::Linger() {
   }
 }
 
-const std::string& HttpConnection::PeerAddress() {
+std::string HttpConnection::PeerAddress() const {
   sockaddr_storage peer{};
   socklen_t size = sizeof peer;
-  if (!m_peerAddress.empty() || getpeername(m_socket, reinterpret_cast<sockaddr*>(&peer), &size) != 0) {
-    return m_peerAddress;
-  }
   char text[INET6_ADDRSTRLEN] = {};
-  if (peer.ss_family == AF_INET6) {
-    in6_addr address = reinterpret_cast<const sockaddr_in6&>(peer).sin6_addr;
-    if (!IN6_IS_ADDR_V4MAPPED(&address)) std::fill(address.s6_addr + 8, address.s6_addr + 16, uint8_t{0});
-    inet_ntop(AF_INET6, &address, text, sizeof text);
-  } else {
-    inet_ntop(AF_INET, &reinterpret_cast<const sockaddr_in&>(peer).sin_addr, text, sizeof text);
-  }
-  return m_peerAddress = text;
+  if (getpeername(m_socket, reinterpret_cast<sockaddr*>(&peer), &size) != 0) return {};
+  const void* const address = peer.ss_family == AF_INET6
+                                  ? static_cast<const void*>(&reinterpret_cast<const sockaddr_in6&>(peer).sin6_addr)
+                                  : &reinterpret_cast<const sockaddr_in&>(peer).sin_addr;
+  inet_ntop(peer.ss_family, address, text, sizeof text);
+  return text;
 }
 
 // A client that has only ended its sending looks like one that has gone, and so does every client once the server

@@ -38,8 +38,8 @@ class HttpConnection {
   void Linger();
 
   int Socket() const { return m_socket; }
-  // Empty when it is unknown. Of an IPv6 address only the network, all of which one client may have.
-  const std::string& PeerAddress();
+  // Empty when it is unknown.
+  std::string PeerAddress() const;
   // Asked while an answer is being made.
   bool HasPeerLeft();
 
@@ -56,7 +56,6 @@ class HttpConnection {
   // Up to when the bytes so far have paid for the waiting.
   TimePoint m_due;
   std::atomic<TimePoint>& m_lagsFrom;
-  std::string m_peerAddress;
   std::string_view m_unread;
   std::string m_unsent;
   std::array<char, 32 * 1024> m_input;

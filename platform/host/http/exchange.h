@@ -31,7 +31,7 @@ class HttpRequest {
   virtual int32_t Port() const = 0;
   // Empty when absent; several of one name are a list with commas.
   virtual std::string_view Header(std::string_view name) const = 0;
-  // The network of the client, as far as one client may have all of it.
+  // The network of the client, as far as one client may have all of it; not that of a proxy on this machine.
   virtual String ClientAddress() const = 0;
   // Whether nobody waits for the answer any more. From any thread, while no other uses the request.
   virtual bool HasClientLeft() = 0;
@@ -56,6 +56,8 @@ struct HttpAnswer {
   Variant bytes;
   ComPtr<IStream> file;  // In place of the bytes.
   uint64_t fileSize = 0;
+  // Everybody who asks the same without a token gets it.
+  bool isForAll = false;
 };
 
 // What the server asks, from any thread.

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "com/stream.h"
 #include "host/http/body_room.h"
+#include "host/http/client_address.h"
 #include "host/http/connection.h"
 #include "host/http/listener.h"
 #include "host/http/multipart_form.h"
@@ -52,7 +53,9 @@ class ArrivedRequest final : public HttpRequest {
   std::string_view Method() const override { return m_head.Method(); }
   std::string_view Target() const override { return m_head.Target(); }
   int32_t Port() const override { return m_port; }
-  String ClientAddress() const override { return m_connection.PeerAddress(); }
+  String ClientAddress() const override {
+    return ClientAddressOf(m_connection.PeerAddress(), Header("X-Forwarded-For"));
+  }
   bool HasClientLeft() override { return !m_head.IsOfOldClient() && m_connection.HasPeerLeft(); }
   std::string_view Header(std::string_view name) const override { return m_head.Header(name); }
 
