@@ -17,7 +17,8 @@ namespace kelvo {
 namespace {
 
 path MakeLockFolder() {
-  path folder = TempRoot() / ("kelvo-locks-" + std::to_string(geteuid()));
+  // Where other versions of the program look for it.
+  path folder = TempRoot("/tmp") / ("kelvo-locks-" + std::to_string(geteuid()));
   struct stat facts;
   if ((mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) || lstat(folder.c_str(), &facts) != 0) {
     Fail(FileFailure(errno, folder.native()));

@@ -126,9 +126,9 @@ path ProgramPath() {
   return std::filesystem::read_symlink("/proc/self/exe", error);
 }
 
-path TempRoot() {
+path TempRoot(const char* otherwise) {
   const char* folder = std::getenv("TMPDIR");
-  return folder && *folder ? folder : "/tmp";
+  return folder && *folder ? folder : otherwise;
 }
 
 }  // namespace kelvo

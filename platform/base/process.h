@@ -99,7 +99,7 @@ Process StartProcess(std::span<const String> arguments);
 // The running program's own file.
 path ProgramPath();
 
-// The environment's TMPDIR, else /tmp.
-path TempRoot();
+// The environment's TMPDIR, else a folder on the disk: /tmp may lie in memory.
+path TempRoot(const char* otherwise = "/var/tmp");
 
 }  // namespace kelvo

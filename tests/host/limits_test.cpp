@@ -214,6 +214,27 @@ TEST_F(LimitsTest, StalledBodiesMakeRoomForOneThatArrives) {
   EXPECT_THAT(stalled.front().Finish(), StartsWith("HTTP/1.1 503"));
 }
 
+TEST_F(LimitsTest, WhatASlowClientDoesNotTakeAtOnceWaitsOnTheDisk) {
+  Open();
+  String large;
+  for (int i = 0; large.size() < 20'000'000; ++i) large += std::to_string(i);
+  handler = [&](RestCall& call) { AnswerBytes(call.response, large); };
+  const auto unnamedFiles = [] {
+    int count = 0;
+    for (const path& file : ListFolder("/proc/self/fd")) {
+      std::error_code gone;
+      count += std::filesystem::read_symlink(file, gone).native().ends_with("/answer (deleted)");
+    }
+    return count;
+  };
+  RawConnection slow(door->Port());
+  slow.Send("GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n");
+  EXPECT_TRUE(Eventually([&] { return unnamedFiles() == 1; }));
+  const String answer = slow.Finish();
+  EXPECT_TRUE(answer.ends_with("\r\n\r\n" + large));
+  EXPECT_TRUE(Eventually([&] { return unnamedFiles() == 0; }));
+}
+
 TEST_F(LimitsTest, ARequestPastItsDeadlineIsUndoneUnlessItHasSaved) {
   TestGeodatabase data;
   const auto wells = data.Create(Class("wells").Integer("depth"));

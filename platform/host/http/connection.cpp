@@ -18,7 +18,7 @@ using SteadyClock = std::chrono::steady_clock;
 
 // Head and body of a small answer leave in one packet; larger bodies are sent from where they lie.
 constexpr size_t kGatherLimit = 16 * 1024;
-constexpr size_t kLargestSend = 256 * 1024;
+constexpr size_t kLargestSend = 256 * 1024, kLargestRecord = 16 * 1024;
 // Two kilobytes a second, which the worst mobile network still carries.
 constexpr std::chrono::microseconds kTimePerByte{500};
 // What a client can earn by being quick, so that no fast start pays for endless dawdling.
@@ -64,17 +64,21 @@ bool HttpConnection::Write(std::string_view bytes) {
     m_unsent += bytes;
     return !m_broken;
   }
-  if (!m_tls && !m_broken) {
-    // Mostly this one call takes both whole; what it leaves, or fails on, goes the patient way.
-    iovec pieces[] = {{m_unsent.data(), m_unsent.size()},
-                      {const_cast<char*>(bytes.data()), std::min(bytes.size(), kLargestSend)}};
-    const msghdr message{.msg_iov = pieces, .msg_iovlen = std::size(pieces)};
-    const auto sent =
-        static_cast<size_t>(std::max<ssize_t>(sendmsg(m_socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT), 0));
-    bytes.remove_prefix(sent - std::min(sent, m_unsent.size()));
-    m_unsent.erase(0, sent);
-  }
+  // Mostly this one call takes all; what it leaves, or fails on, goes the patient way.
+  if (!m_tls) bytes = SendAtOnce(bytes);
   return Flush() && Send(bytes);
+}
+
+std::string_view HttpConnection::WriteWithin(std::string_view bytes, std::chrono::milliseconds time) {
+  const TimePoint end = SteadyClock::now() + time;
+  pollfd writable{m_socket, POLLOUT, 0};
+  while (!bytes.empty() && !m_broken) {
+    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end - SteadyClock::now());
+    if (left.count() <= 0 || poll(&writable, 1, static_cast<int>(left.count())) <= 0) break;
+    if (writable.revents & (POLLERR | POLLHUP)) m_broken = true;
+    bytes = SendAtOnce(bytes);
+  }
+  return bytes;
 }
 
 bool HttpConnection::Flush() {
@@ -137,6 +141,23 @@ ssize_t HttpConnection::Receive() {
     return m_tls ? SSL_read(m_tls, m_input.data(), static_cast<int>(m_input.size()))
                  : recv(m_socket, m_input.data(), m_input.size(), 0);
   });
+}
+
+// As much as the socket takes now, behind what waits to be sent; through TLS one record.
+std::string_view HttpConnection::SendAtOnce(std::string_view bytes) {
+  if (m_broken) return bytes;
+  if (m_tls) {
+    const size_t size = std::min(bytes.size(), kLargestRecord);
+    if (Flush() && Send(bytes.substr(0, size))) bytes.remove_prefix(size);
+    return bytes;
+  }
+  iovec pieces[] = {{m_unsent.data(), m_unsent.size()},
+                    {const_cast<char*>(bytes.data()), std::min(bytes.size(), kLargestSend)}};
+  const msghdr message{.msg_iov = pieces, .msg_iovlen = std::size(pieces)};
+  const auto sent = static_cast<size_t>(std::max<ssize_t>(sendmsg(m_socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT), 0));
+  bytes.remove_prefix(sent - std::min(sent, m_unsent.size()));
+  m_unsent.erase(0, sent);
+  return bytes;
 }
 
 bool HttpConnection::Send(std::string_view bytes) {

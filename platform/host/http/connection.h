@@ -33,6 +33,8 @@ class HttpConnection {
   std::string_view Await();
   void Pass(size_t size) { m_unread.remove_prefix(size); }
   bool Write(std::string_view bytes);
+  // What the client has not taken after that time is left.
+  std::string_view WriteWithin(std::string_view bytes, std::chrono::milliseconds time);
   bool Flush();
   // Closing with unread input resets the connection, and the peer would lose the answer.
   void Linger();
@@ -47,6 +49,7 @@ class HttpConnection {
   template <class Transfer>
   ssize_t AwaitClient(Transfer transfer);
   ssize_t Receive();
+  std::string_view SendAtOnce(std::string_view bytes);
   bool Send(std::string_view bytes);
 
   int m_socket;

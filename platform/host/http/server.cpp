@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/files.h"
 #include "base/text.h"
 #include "com/stream.h"
 #include "host/http/body_room.h"
@@ -16,13 +17,17 @@
 #include "host/http/multipart_form.h"
 #include "host/http/request_body.h"
 #include "host/http/request_head.h"
+#include "host/result_space.h"
 
 namespace kelvo {
 namespace {
 
 constexpr size_t kFilePiece = 256 * 1024;
 // To give back what it has left costs milliseconds.
-constexpr size_t kLargeRequest = 4 << 20;
+constexpr size_t kLargeMessage = 4 << 20;
+// An answer that its client has not taken by then waits on the disk, as far as more than this is left.
+constexpr std::chrono::seconds kQuickTaking{1};
+constexpr size_t kMostKept = 64 * 1024;
 
 constexpr std::pair<int32_t, std::string_view> kReasons[] = {
     {200, "OK"},
@@ -83,7 +88,7 @@ class ArrivedRequest final : public HttpRequest {
 
   // It would be taken for the next request.
   bool HasUnreadBody() const { return m_hasUnreadBody; }
-  bool WasLarge() const { return m_room.Size() >= kLargeRequest; }
+  bool WasLarge() const { return m_room.Size() >= kLargeMessage; }
 
  private:
   const RequestHead& m_head;
@@ -123,12 +128,39 @@ bool SendFile(HttpConnection& connection, IStream* file, uint64_t size) {
   return true;
 }
 
-bool Send(HttpConnection& connection, const HttpAnswer& answer, bool withBody, bool staysConnected) {
+// Null when there is no room for it.
+ComPtr<IStream> MoveToDisk(std::string_view bytes) {
+  ComPtr<IStream> file;
+  const HRESULT moved = GuardedOut(&file, [&] {
+    const TempFolder folder;
+    if (ReachesLastTenth(folder.Path(), bytes.size())) Fail(E_FAIL);
+    const path name = folder.Path() / "answer";
+    WriteWholeFile(name, bytes);
+    return OpenFile(name.native());  // It lasts as long as it is open.
+  });
+  return Failed(moved) ? nullptr : file;
+}
+
+// Slow clients may take hours, and there can be thousands of them.
+bool SendBytes(HttpConnection& connection, Variant bytes) {
+  std::string_view rest = bytes.Bytes();
+  if (rest.size() > kMostKept) rest = connection.WriteWithin(rest, kQuickTaking);
+  if (rest.size() <= kMostKept) return connection.Write(rest);
+  const ComPtr<IStream> file = MoveToDisk(rest);
+  const uint64_t size = rest.size();
+  bytes = {};
+  if (size >= kLargeMessage) malloc_trim(0);
+  return file && SendFile(connection, file, size);
+}
+
+bool Send(HttpConnection& connection, HttpAnswer answer, bool withBody, bool staysConnected) {
   connection.ExpectTaking();
-  const std::string_view bytes = answer.bytes.Bytes();
-  const uint64_t size = answer.file ? answer.fileSize : bytes.size();
+  const uint64_t size = answer.file ? answer.fileSize : answer.bytes.Bytes().size();
   if (!connection.Write(HeadOf(answer, size, staysConnected))) return false;
-  if (withBody && !(answer.file ? SendFile(connection, answer.file, size) : connection.Write(bytes))) return false;
+  if (withBody &&
+      !(answer.file ? SendFile(connection, answer.file, size) : SendBytes(connection, std::move(answer.bytes)))) {
+    return false;
+  }
   return connection.Flush();
 }
 
@@ -194,11 +226,10 @@ class OwnServer final : public HttpServer {
       ArrivedRequest request(head, connection, Port(), m_bodyRoom);
       answer = Answer(request, activity);
       hasUnreadInput = request.HasUnreadBody();
-      wasLarge = request.WasLarge();
+      wasLarge = request.WasLarge() || answer.bytes.Bytes().size() >= kLargeMessage;
     }
     const bool staysConnected = !hasUnreadInput && head.StaysConnected();
-    const bool sent = Send(connection, answer, head.Method() != "HEAD", staysConnected);
-    answer = {};
+    const bool sent = Send(connection, std::move(answer), head.Method() != "HEAD", staysConnected);
     // What it took lies in many small pieces, which the allocator would keep for good.
     if (wasLarge) malloc_trim(0);
     if (sent && hasUnreadInput) connection.Linger();
