@@ -7,6 +7,7 @@
 #include <memory>
 #include <new>
 
+#include "base/disk_room.h"
 #include "base/sqlite_mapping.h"
 
 namespace kelvo {
@@ -15,6 +16,8 @@ namespace {
 constexpr sqlite3_int64 kBufferBytes = 1 << 20;
 // SQLite's own files take less than 128 KB at once.
 constexpr sqlite3_int64 kLargestWrite = 64 << 10;
+// How much is sorted between two looks at the disk.
+constexpr sqlite3_int64 kLookInterval = 1 << 20;
 
 sqlite3_vfs* OwnFileSystem() {
   static sqlite3_vfs* const own = sqlite3_vfs_find(nullptr);
@@ -60,19 +63,35 @@ int CloseJournal(sqlite3_file* file) {
   return result;
 }
 
-template <auto kMethod, class... Arguments>
+// What SQLite sorts, or keeps for one statement. The real file lies behind it here too.
+struct SortingFile : sqlite3_file {
+  sqlite3_file* File() { return reinterpret_cast<sqlite3_file*>(this + 1); }
+
+  sqlite3_int64 writtenSinceLook = 0;
+};
+
+int WriteWithinLimit(sqlite3_file* file, const void* bytes, int count, sqlite3_int64 offset) {
+  SortingFile& sorting = *static_cast<SortingFile*>(file);
+  if ((sorting.writtenSinceLook += count) >= kLookInterval) {
+    sorting.writtenSinceLook = 0;
+    if (SortingLimit::Strikes()) return SQLITE_FULL;
+  }
+  return sorting.File()->pMethods->xWrite(sorting.File(), bytes, count, offset);
+}
+
+template <class Kind, auto kMethod, class... Arguments>
 int PassOn(sqlite3_file* file, Arguments... arguments) {
-  sqlite3_file* real = static_cast<Journal*>(file)->File();
+  sqlite3_file* real = static_cast<Kind*>(file)->File();
   return (real->pMethods->*kMethod)(real, arguments...);
 }
 
 template <auto kMethod, class... Arguments>
 int FlushAndPassOn(sqlite3_file* file, Arguments... arguments) {
   const int flushed = static_cast<Journal*>(file)->Flush();
-  return flushed == SQLITE_OK ? PassOn<kMethod>(file, arguments...) : flushed;
+  return flushed == SQLITE_OK ? PassOn<Journal, kMethod>(file, arguments...) : flushed;
 }
 
-constexpr sqlite3_io_methods kMethods = {
+constexpr sqlite3_io_methods kJournalMethods = {
     .iVersion = 1,
     .xClose = CloseJournal,
     .xRead = FlushAndPassOn<&sqlite3_io_methods::xRead>,
@@ -80,17 +99,41 @@ constexpr sqlite3_io_methods kMethods = {
     .xTruncate = FlushAndPassOn<&sqlite3_io_methods::xTruncate>,
     .xSync = FlushAndPassOn<&sqlite3_io_methods::xSync>,
     .xFileSize = FlushAndPassOn<&sqlite3_io_methods::xFileSize>,
-    .xLock = PassOn<&sqlite3_io_methods::xLock>,
-    .xUnlock = PassOn<&sqlite3_io_methods::xUnlock>,
-    .xCheckReservedLock = PassOn<&sqlite3_io_methods::xCheckReservedLock>,
-    .xFileControl = PassOn<&sqlite3_io_methods::xFileControl>,
-    .xSectorSize = PassOn<&sqlite3_io_methods::xSectorSize>,
-    .xDeviceCharacteristics = PassOn<&sqlite3_io_methods::xDeviceCharacteristics>,
+    .xLock = PassOn<Journal, &sqlite3_io_methods::xLock>,
+    .xUnlock = PassOn<Journal, &sqlite3_io_methods::xUnlock>,
+    .xCheckReservedLock = PassOn<Journal, &sqlite3_io_methods::xCheckReservedLock>,
+    .xFileControl = PassOn<Journal, &sqlite3_io_methods::xFileControl>,
+    .xSectorSize = PassOn<Journal, &sqlite3_io_methods::xSectorSize>,
+    .xDeviceCharacteristics = PassOn<Journal, &sqlite3_io_methods::xDeviceCharacteristics>,
 };
+
+constexpr sqlite3_io_methods kSortingMethods = {
+    .iVersion = 1,
+    .xClose = PassOn<SortingFile, &sqlite3_io_methods::xClose>,
+    .xRead = PassOn<SortingFile, &sqlite3_io_methods::xRead>,
+    .xWrite = WriteWithinLimit,
+    .xTruncate = PassOn<SortingFile, &sqlite3_io_methods::xTruncate>,
+    .xSync = PassOn<SortingFile, &sqlite3_io_methods::xSync>,
+    .xFileSize = PassOn<SortingFile, &sqlite3_io_methods::xFileSize>,
+    .xLock = PassOn<SortingFile, &sqlite3_io_methods::xLock>,
+    .xUnlock = PassOn<SortingFile, &sqlite3_io_methods::xUnlock>,
+    .xCheckReservedLock = PassOn<SortingFile, &sqlite3_io_methods::xCheckReservedLock>,
+    .xFileControl = PassOn<SortingFile, &sqlite3_io_methods::xFileControl>,
+    .xSectorSize = PassOn<SortingFile, &sqlite3_io_methods::xSectorSize>,
+    .xDeviceCharacteristics = PassOn<SortingFile, &sqlite3_io_methods::xDeviceCharacteristics>,
+};
+
+int OpenSortingFile(sqlite3_vfs* own, sqlite3_file* file, int flags, int* givenFlags) {
+  auto* sorting = new (file) SortingFile();
+  const int result = own->xOpen(own, nullptr, sorting->File(), flags, givenFlags);
+  if (result == SQLITE_OK) sorting->pMethods = &kSortingMethods;
+  return result;
+}
 
 int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* givenFlags) {
   sqlite3_vfs* own = OwnFileSystem();
   if (!(flags & SQLITE_OPEN_SUBJOURNAL)) {
+    if (!name && SortingLimit::IsSet()) return OpenSortingFile(own, file, flags, givenFlags);
     const int opened = own->xOpen(own, name, file, flags, givenFlags);
     if (opened == SQLITE_OK && (flags & SQLITE_OPEN_MAIN_DB)) GuardMapping(file, name);
     return opened;
@@ -98,7 +141,7 @@ int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* giv
   auto* journal = new (file) Journal();
   const int result = journal->buffer ? own->xOpen(own, name, journal->File(), flags, givenFlags) : SQLITE_NOMEM;
   if (result == SQLITE_OK) {
-    journal->pMethods = &kMethods;
+    journal->pMethods = &kJournalMethods;
   } else {
     journal->buffer.reset();
   }

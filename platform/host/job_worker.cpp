@@ -6,6 +6,7 @@
 #include <list>
 #include <thread>
 
+#include "base/disk_room.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/sqlite.h"
@@ -15,7 +16,6 @@
 #include "geodatabase/workspace.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
-#include "host/result_space.h"
 #include "host/service_environment.h"
 #include "host/service_instance.h"
 #include "host/state/chore.h"

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <ctime>
 
+#include "base/disk_room.h"
 #include "base/hash.h"
 #include "base/text.h"
 #include "host/configuration.h"
 #include "host/environment.h"
 #include "host/rest.h"
-#include "host/result_space.h"
 #include "host/state/databases.h"
 #include "host/stores.h"
 #include "json/parameters.h"

@@ -6,6 +6,7 @@
 #include <limits>
 #include <vector>
 
+#include "base/disk_room.h"
 #include "base/log.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -30,15 +31,6 @@ struct ResultFile {
   Moment written;
   bool isOwn;
 };
-
-// How many bytes are lacking when so many tenths of the disk are to stay free after so many more bytes.
-uint64_t Shortage(const path& folder, uint64_t tenths, uint64_t wanted) {
-  std::error_code error;
-  const auto space = std::filesystem::space(folder, error);
-  if (error) return 0;
-  const uint64_t needed = space.capacity / 10 * tenths + wanted;
-  return space.available >= needed ? 0 : needed - space.available;
-}
 
 // Those that may go for this client, in the order in which they go.
 std::vector<ResultFile> FindDispensable(const HostConfiguration& host, const String& client) {
@@ -76,15 +68,17 @@ uint64_t ExpectedSize(const std::vector<ResultFile>& files) {
 // False when there is not enough. Before a result is begun it looks ahead, once the disk is rather full.
 bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginning, uint64_t wanted) {
   const path folder = host.OutputFolder("");
-  if (Shortage(folder, isBeginning ? 2 : 1, wanted) == 0) return true;
+  if (!ShortageOf(folder, isBeginning ? 2 : 1, wanted)) return true;
   NamedLock lock;
   lock.Take("results:" + folder.native(), kSpaceLockMilliseconds);
   const std::vector<ResultFile> files = FindDispensable(host, client);
-  uint64_t lacking = Shortage(folder, 1, wanted + (isBeginning ? ExpectedSize(files) : 0));
+  DiskShortage lacking = ShortageOf(folder, 1, wanted + (isBeginning ? ExpectedSize(files) : 0));
   size_t removed = 0;
-  for (; removed < files.size() && lacking > 0; ++removed) {
+  for (; removed < files.size() && lacking; ++removed) {
     std::error_code error;
-    if (std::filesystem::remove(files[removed].file, error)) lacking -= std::min(lacking, files[removed].size);
+    if (!std::filesystem::remove(files[removed].file, error)) continue;
+    lacking.bytes -= std::min(lacking.bytes, files[removed].size);
+    lacking.files -= std::min<uint64_t>(lacking.files, 1);
   }
   if (removed > 0) {
     FormattingLogger(kLogDegraded, "ResultSpace", kHostWarningCode)
@@ -94,8 +88,6 @@ bool MakeRoom(const HostConfiguration& host, const String& client, bool isBeginn
 }
 
 }  // namespace
-
-bool ReachesLastTenth(const path& folder, uint64_t bytes) { return Shortage(folder, 1, bytes) > 0; }
 
 ResultSpace::ResultSpace(const HostConfiguration& host, IPropertySet* environment, WorkWatch* outer)
     : m_host(host),

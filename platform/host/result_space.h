@@ -1,18 +1,14 @@
 #pragma once
 
-#include <filesystem>
 #include <string_view>
 
 #include "base/deadline.h"
 #include "base/property_set.h"
 
-// What is no edit may fill a disk only up to its last tenth, in which edits are still saved.
+// Results leave the last tenth of the disk free.
 namespace kelvo {
 
 struct HostConfiguration;
-
-// Whether so many bytes more would reach into it, on the disk of that folder.
-bool ReachesLastTenth(const std::filesystem::path& folder, uint64_t bytes = 0);
 
 // One request's part in that, on its thread. When the room runs out, results go before their day is over: the oldest of
 // the request's own client first, then those of others that are older than an hour. If that is not enough, the request

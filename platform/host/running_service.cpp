@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "base/disk_room.h"
 #include "base/log.h"
 #include "host/configuration_factories.h"
 #include "host/environment.h"
@@ -174,6 +175,8 @@ RestResponse RunningService::Handle(std::string_view type, const RestRequest& re
   // An edit runs to its end, whoever still listens.
   ClientWatch watch(route && kind == WorkKind::reading ? &hasLeft : nullptr);
   return Serve(type, request, kind, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
+    std::optional<SortingLimit> limit;
+    if (kind == WorkKind::reading) limit.emplace();
     return instance.Handle(type, request, environment, meter, &watch);
   });
 }

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/disk_room.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "base/write_access.h"
@@ -89,9 +90,10 @@ HRESULT WorkInTime(const HostConfiguration& host, IPropertySet* environment, Wor
   limits.watch = &space;
   const DeadlineScope deadline(limits);
   const HRESULT result = Guarded(work);
-  if (!deadline.HasStruck() && !space.IsUsedUp()) return result;
+  const bool isDiskFull = space.IsUsedUp() || SortingLimit::HasStruck();
+  if (!deadline.HasStruck() && !isDiskFull) return result;
   response = {};
-  if (space.IsUsedUp()) return AnswerError(response, 503, ResultSpace::kRefusal);
+  if (isDiskFull) return AnswerError(response, 503, ResultSpace::kRefusal);
   // For the log alone: nobody waits for this answer.
   if (watch && !watch->MayGoOn(MonotonicMilliseconds())) return AnswerError(response, 499, "The client has left.");
   return AnswerError(response, 504,

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "base/disk_room.h"
 #include "base/large_text.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "host/door/accounts.h"
 #include "host/door/packed_body.h"
 #include "host/http/multipart_form.h"
-#include "host/result_space.h"
 #include "host/state/databases.h"
 #include "json/in_place.h"
 #include "json/vocabulary.h"

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/disk_room.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "com/stream.h"
@@ -17,7 +18,6 @@
 #include "host/http/multipart_form.h"
 #include "host/http/request_body.h"
 #include "host/http/request_head.h"
-#include "host/result_space.h"
 
 namespace kelvo {
 namespace {
