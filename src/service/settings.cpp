@@ -84,14 +84,23 @@ void ReadGeometryUpdates(const Reading& reading) {
             Capitalised(settings.onlyAllowTrueCurveUpdatesByTrueCurveClients));
 }
 
+// Who may see or change what must not hang on a slip.
+bool ReadRight(const char* key, const std::optional<String>& text) {
+  const bool allows = Says(text, "true");
+  if (text && !allows && !Says(text, "false")) {
+    Fail(LogAndRefuse(E_INVALIDARG, kReadProperties, "The property %s must be true or false, not '%s'.", key, *text));
+  }
+  return allows;
+}
+
 void ReadOwnership(const Reading& reading) {
   OwnershipAccess& access = reading.settings.ownershipAccessControl;
-  access = {.enabled = ReadBoolean(reading.key, reading.text)};
+  access = {.enabled = ReadRight(reading.key, reading.text)};
   if (!access.enabled) {
     LogDetail(kReadProperties, "Ownership-based Access Control is not enabled.");
     return;
   }
-  const auto allows = [&](const char* key) { return ReadBoolean(key, SettingText(reading.properties, key)); };
+  const auto allows = [&](const char* key) { return ReadRight(key, SettingText(reading.properties, key)); };
   access.othersMayUpdate = allows(kAllowOthersToUpdate);
   access.othersMayDelete = allows(kAllowOthersToDelete);
   const std::optional<String> mayQuery = SettingText(reading.properties, kAllowOthersToQuery);

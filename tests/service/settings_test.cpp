@@ -76,10 +76,12 @@ TEST_F(SettingsTest, BadValuesStopTheStartWithTheirReasonInTheLog) {
             InvalidSyncDirectionPolicy::Fail);
 }
 
-TEST_F(SettingsTest, NamesThatNobodyKnowsStopTheStart) {
+TEST_F(SettingsTest, NamesThatNobodyKnowsAndUnclearRightsStopTheStart) {
   const std::pair<ServiceOptions, const char*> cases[] = {
       {{.properties = {{"enableOwnershipBasedAccesControl", "true"}}},
        "extensions.Orvane.properties has the unknown member 'enableOwnershipBasedAccesControl'."},
+      {{.properties = {{"enableOwnershipBasedAccessControl", "ja"}}},
+       "The property enableOwnershipBasedAccessControl must be true or false, not 'ja'."},
       {{.mapProperties = {{"layersCache", "[]"}}},
        "the service's own properties has the unknown member 'layersCache'."},
       {{.capabilities = "Query,Updates"}, "extensions.Orvane.capabilities has the unknown word 'Updates'."},
@@ -93,7 +95,6 @@ TEST_F(SettingsTest, NamesThatNobodyKnowsStopTheStart) {
 
 TEST_F(SettingsTest, WhatCannotBeReadIsTold) {
   const std::pair<const char*, const char*> cases[] = {
-      {"enableOwnershipBasedAccessControl", "false"},
       {"allowGeometryUpdates", "true"},
       {"xssInputRule", "rejectInvalid"},
       {"syncVersionCreationRule", "versionPerDownloadedMap"},
