@@ -45,6 +45,9 @@ TEST_F(DoorTest, SplitsAddressesByTheSchema) {
     EXPECT_EQ(result.At("resource"), resource) << path;
     EXPECT_EQ(result.At("operation"), operation) << path;
   }
+  RawConnection check(door->Port());
+  check.Send("GET " + kProbe + " HTTP/1.0\r\n\r\n");
+  EXPECT_THAT(check.Finish(), HasSubstr(Format("http://127.0.0.1:%d/rest", door->Port())));
   const String url = client.Get("/rest/services/north").At("services/0/url");
   EXPECT_THAT(url, EndsWith("/rest/services/north/K%C3%A4se%20town/Probe"));
   EXPECT_EQ(HttpClient().Get(url).At("url"), url);

@@ -216,6 +216,27 @@ TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
   EXPECT_EQ(Add(client).At("addResults/0/success"), "true");
 }
 
+TEST_F(ServedFileTest, SortingLeavesTheLastTenthOfTheDisk) {
+  const path disk = data.Folder() / "disk";
+  if (!MayMountDisk(disk)) GTEST_SKIP() << "This user may not mount a small disk.";
+  Spatialite(file,
+             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 12000) INSERT INTO "
+             "notes(text, global_id) SELECT hex(randomblob(1000)), printf('{%036d}', i) FROM n");
+  RunningProgram program({disk / "diary.gpkg"},
+                         OnSmallDisk(disk, Format("export TMPDIR=\"$0\" && cp '%s' \"$0\"", file)));
+  HttpClient client = program.Service("diary");
+  const HttpResult groups = client.Get(
+      "/0/query",
+      {{"where", "1=1"},
+       {"groupByFieldsForStatistics", "text"},
+       {"outStatistics",
+        R"([{"statisticType": "count", "onStatisticField": "object_id", "outStatisticFieldName": "rows"}])"}});
+  EXPECT_EQ(groups.status, 503) << groups.body.substr(0, 500);
+  EXPECT_THAT(groups.body, HasSubstr("last tenth is kept free for edits"));
+  EXPECT_EQ(Add(client, 1, 1'000'000).At("addResults/0/success"), "true");
+  EXPECT_EQ(Count(client), "12002");
+}
+
 TEST_F(ServedFileTest, WhileAReaderHoldsTheLogEditsEndBeforeTheDiskIsFullAndThenGoOn) {
   const path disk = data.Folder() / "disk";
   if (!MayMountDisk(disk)) GTEST_SKIP() << "This user may not mount a small disk.";
@@ -276,8 +297,13 @@ TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin
   RawConnection connection(program.Port());
   connection.Send("HEAD /rest/services/diary/Orvane/0/deleteFeatures?where=1=1&token=a HTTP/1.1\r\nHost: a\r\n\r\n");
   EXPECT_THAT(connection.Finish(), HasSubstr(" 403 "));
+  // A link in a mail, and the address bar.
   HttpClient client = program.Service("diary");
+  client.headers = {"Sec-Fetch-Site: none", "Sec-Fetch-Mode: navigate"};
+  EXPECT_EQ(client.Get("/0/deleteFeatures", {{"where", "1=1"}}).status, 403);
   EXPECT_EQ(Count(client), std::to_string(rows));
+  EXPECT_EQ(client.Get("/0/deleteFeatures", {{"where", "1=1"}, {"token", "a"}}).status, 200);
+  EXPECT_EQ(Count(client), "0");
 }
 
 }  // namespace

@@ -27,6 +27,10 @@ bool IsOnlyLocal(std::string_view address) {
 
 }  // namespace
 
+bool IsOpenedLink(const HttpRequest& request) {
+  return request.Method() == "GET" && request.Header("Sec-Fetch-Mode") == "navigate";
+}
+
 bool IsFromForeignPage(const HttpRequest& request, const HostConfiguration& host) {
   const std::string_view origin = request.Header("Origin");
   if (origin.empty()) {

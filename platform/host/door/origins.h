@@ -5,6 +5,9 @@
 
 namespace kelvo {
 
+// Whether somebody has opened the address in a browser. It may have come in a mail.
+bool IsOpenedLink(const HttpRequest& request);
+
 // Whether a browser sent the request for a page that is neither of this server nor of an origin that the configuration
 // names. Any page can make a browser do so, with the reach of the machine that it runs on.
 bool IsFromForeignPage(const HttpRequest& request, const HostConfiguration& host);

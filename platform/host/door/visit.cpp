@@ -219,7 +219,8 @@ void Visit::Admit() {
 
 bool Visit::MayOnlyRead() const {
   return m_request.Method() == "HEAD" ||
-         (m_token.empty() && (IsFromForeignPage(m_request, m_host) || IsUnderForeignName(m_request, m_host)));
+         (m_token.empty() &&
+          (IsOpenedLink(m_request) || IsFromForeignPage(m_request, m_host) || IsUnderForeignName(m_request, m_host)));
 }
 
 bool Visit::IsForAll() const { return m_request.Method() == "GET" && m_token.empty() && !m_changes; }
@@ -228,7 +229,9 @@ String Visit::BaseUrl() {
   if (!m_host.publicUrl.empty()) return m_host.publicUrl;
   // It comes back in addresses of answers, so it must be nothing but a host and a port.
   const std::string_view host = m_request.Header("Host");
-  if (host.empty() || PercentEncode(host, ":[]") != host) Refuse(400, "The Host header is missing or not valid.");
+  // As simple health checks ask.
+  if (host.empty()) return m_host.Url(m_request.Port());
+  if (PercentEncode(host, ":[]") != host) Refuse(400, "The Host header is not valid.");
   return (m_host.certificate.empty() ? "http://" : "https://") + String(host);
 }
 
@@ -257,6 +260,7 @@ void Visit::Refuse(int32_t status, std::string_view message) { Fail(AnswerError(
 
 void Visit::RefuseEdit() {
   if (m_request.Method() == "HEAD") Refuse(403, "A HEAD request changes nothing.");
+  if (IsOpenedLink(m_request)) Refuse(403, "A link that is opened changes nothing. Send this by POST.");
   if (IsFromForeignPage(m_request, m_host))
     Refuse(403, "A page of another origin needs a token to edit, or its origin in allowedOrigins.");
   Refuse(403, Format("Under the name '%s' this server takes edits only with a token. If the name is its own, put it "
