@@ -20,6 +20,7 @@ class ParcelBlock {
 
   explicit ParcelBlock(int parcels);
 
+  int Width() const { return m_width; }
   int ParcelCount() const { return m_width * m_width; }
   int CornerCount() const { return (m_width + 1) * (m_width + 1); }
   Vertex Corner(int corner) const;

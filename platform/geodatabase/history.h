@@ -47,6 +47,8 @@ struct TableSource {
   String images = {};
   // What follows FROM to search a branch's own rows like a spatial index; may be empty.
   String imageBoxes = {};
+  // The same in place of the class's spatial index, where the ids are not those of its rows.
+  String index = {};
   // Where `name` cannot seek an object id: like it, for the one row whose id is the parameter "?".
   String oneRow = {};
 };

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "geodatabase/edits.h"
+#include "geodatabase/row_histories.h"
 #include "geodatabase/store/store.h"
 #include "version_helpers.h"
 
@@ -124,6 +125,7 @@ TEST(HistoryCost, AWindowInABranchLooksOnlyAtTheEditsInIt) {
     const QueryFilter window{.geometry = ShapeOf(Box(6.5, 6.5, 8.5, 8.5))};
     EXPECT_THAT(Rows(planned->Search(window), "object_id"), ::testing::ElementsAre("8", "9"));
     EXPECT_EQ(planned->Count(window), 2);
+    EXPECT_EQ(ListOf(GetRowsThatMet(planned, window)), (Ids{8, 9}));
   };
   EXPECT_LT(StepsOf(file.Get(), search), kEdits);
 }
@@ -161,8 +163,9 @@ TEST(HistoryCost, AWindowInThePastPassesOverABulkUpdateByAnotherProgram) {
   // One request follows the update, the next knows of the index.
   for (int i = 0; i < 2; ++i) file->Refresh();
   const auto search = [&] {
-    const ComPtr<ICursor> cursor = past->Search({.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))});
-    EXPECT_THAT(Rows(cursor, "object_id"), ::testing::ElementsAre("2", "3"));
+    const QueryFilter window{.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))};
+    EXPECT_THAT(Rows(past->Search(window), "object_id"), ::testing::ElementsAre("2", "3"));
+    EXPECT_EQ(ListOf(GetRowsThatMet(things, window)), (Ids{2, 3}));
   };
   EXPECT_LT(StepsOf(file.Get(), search), kRowsElsewhere);
 }

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "geodatabase/history/image_index.h"
+#include "geodatabase/row_histories.h"
 #include "geodatabase/store/store.h"
 #include "support/gdal.h"
 #include "support/plans.h"
@@ -316,8 +317,20 @@ data.ExecuteSQL("CREATE INDEX by_a ON things(a)"))py");
     EXPECT_EQ(found, side.model.conflicts);
   }
 
+  // The search by place, against all that the rows have been.
+  void ExpectRowsThatMet(Side& side) {
+    IdSet all, met;
+    for (int64_t id = 1; id <= m_lastId; ++id) all.Add(id);
+    const int shape = side.table->Info()->shape;
+    for (const PastState& state : ReadRowHistories(side.table, all)) {
+      if (ShapeOf(state.row->GetValue(shape)).VertexAt(0).x == 1) met.Add(state.objectId);
+    }
+    EXPECT_EQ(ListOf(GetRowsThatMet(side.table, {.geometry = ShapeOf(Box(0.5, -1, 1.5, 1))})), ListOf(met));
+  }
+
   void ExpectAgreement(Side& side) {
     ExpectRows(side.table, side.model.rows);
+    ExpectRowsThatMet(side);
     ExpectOwnChangesAndConflicts(side);
     const size_t second = Below(side.past.size());
     const Snapshot &from = side.past[Below(second + 1)], &to = side.past[second];

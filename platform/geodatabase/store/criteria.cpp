@@ -80,7 +80,7 @@ void AppendIndexed(std::string_view index, const Envelope& box, SqlText* sql) {
 void AppendIndexLookup(const SearchedClass& searched, const std::shared_ptr<PlaceTest>& test, SqlText* sql) {
   const TableSource& source = searched.source;
   *sql << searched.IdColumn() << " IN (" << (source.images.empty() ? "" : "WITH kelvo_near AS MATERIALIZED (");
-  AppendIndexed(QuoteName(searched.entry->spatialIndex), test->Bounds(), sql);
+  AppendIndexed(source.index.empty() ? QuoteName(searched.entry->spatialIndex) : source.index, test->Bounds(), sql);
   if (!source.imageBoxes.empty()) AppendIndexed(source.imageBoxes, test->Bounds(), &(*sql << " UNION ALL "));
   if (!source.images.empty()) {
     *sql << " UNION ALL SELECT " << searched.IdColumn() << " FROM " << source.images << " WHERE ";
