@@ -97,7 +97,8 @@ HRESULT WorkInTime(const HostConfiguration& host, IPropertySet* environment, Wor
   // For the log alone: nobody waits for this answer.
   if (watch && !watch->MayGoOn(MonotonicMilliseconds())) return AnswerError(response, 499, "The client has left.");
   return AnswerError(response, 504,
-                     Format("The request took more than %s seconds. It was ended and has changed nothing.",
+                     Format("The request took more than %s seconds. It was ended and has changed nothing. "
+                            "Try a smaller area, or a job (\"async\") where the operation offers one.",
                             NumberText(static_cast<double>(limits.milliseconds) / 1000)));
 }
 
