@@ -22,6 +22,9 @@ inline constexpr Guid kDimensionExtensionId = "A6280912-4D2F-49C0-AD2E-A4E625798
 // The columns that the geodatabase keeps equal to the measures of the shape.
 inline constexpr std::string_view kLengthField = "shape_length";
 inline constexpr std::string_view kAreaField = "shape_area";
+// Whether such shapes have one.
+constexpr bool HasArea(GeometryType type) { return type == GeometryType::Polygon || type == GeometryType::Any; }
+constexpr bool HasLength(GeometryType type) { return type == GeometryType::Polyline || HasArea(type); }
 
 struct Subtype {
   int32_t code = 0;
@@ -66,6 +69,8 @@ struct TableInfo {
   const Subtype* FindSubtype(int32_t code) const;
   // Whether the geodatabase alone fills that field.
   bool IsMaintained(int field) const;
+  // The same, or a rule calculates it: nobody need bring values for it.
+  bool IsFilled(int field) const;
 
   String name, alias, modelName;
   int32_t id = 0;      // from 1, never given twice; not a layer id

@@ -135,7 +135,7 @@ class CatalogueReader {
     info.parent = entry.parent;
     info.name = info.alias = info.modelName = entry.name;
     if (!ReadRealTable(m_file, &entry, &info)) return false;
-    if (info.shape >= 0 && !IsUsable(entry.reference)) CompleteReference(m_connection, &entry);
+    if (info.shape >= 0) CompleteReference(m_connection, &entry);
     return true;
   }
 

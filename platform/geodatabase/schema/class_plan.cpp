@@ -154,9 +154,8 @@ class Planner {
       shape.required = true;
       shape.hasZ = shape.hasZ || type == GeometryType::MultiPatch;
     }
-    const bool hasArea = type == GeometryType::Polygon || type == GeometryType::Any;
-    CompleteMeasure(kLengthField, hasArea || type == GeometryType::Polyline, &m_plan.length);
-    CompleteMeasure(kAreaField, hasArea, &m_plan.area);
+    CompleteMeasure(kLengthField, HasLength(type), &m_plan.length);
+    CompleteMeasure(kAreaField, HasArea(type), &m_plan.area);
   }
 
   void CompleteTracking() {

@@ -37,6 +37,13 @@ void ReadTracking(const SqliteStatement& row, int column, const Catalogue& catal
   ThrowIfFailed(CreateTimeReference(tracking.timeZone, tracking.reference.Out()));
 }
 
+// Other shapes may have been saved over those that were measured.
+void ReadMeasures(const SqliteStatement& row, int column, TableInfo* info) {
+  const GeometryType shapes = info->shape < 0 ? GeometryType::None : info->fields[info->shape].geometryType;
+  if (HasLength(shapes)) info->length = FieldAt(row, column, *info);
+  if (HasArea(shapes)) info->area = FieldAt(row, column + 1, *info);
+}
+
 void ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* info) {
   for (CachedStatement row = file.Query(
            "SELECT alias, model_name, feature_type, class_id, extension_id, global_id_field, length_field, "
@@ -51,8 +58,7 @@ void ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* inf
     info->classId = GuidAt(*row, 3);
     info->extensionId = GuidAt(*row, 4);
     info->globalId = FieldAt(*row, 5, *info);
-    info->length = FieldAt(*row, 6, *info);
-    info->area = FieldAt(*row, 7, *info);
+    ReadMeasures(*row, 6, info);
     info->subtypeField = FieldAt(*row, 8, *info);
     info->defaultSubtype = IntegerAt(*row, 9);
     info->registration = static_cast<Registration>(row->Integer(10));
@@ -85,7 +91,9 @@ void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, 
     field.nullable = field.nullable && row->Integer(7) != 0;
     field.editable = row->Integer(8) != 0;
     field.required = row->Integer(9) != 0;
-    field.geometryType = static_cast<GeometryType>(row->Integer(10));
+    // The others stand in the file itself.
+    const bool isMultiPatch = static_cast<GeometryType>(row->Integer(10)) == GeometryType::MultiPatch;
+    if (isMultiPatch && field.geometryType == GeometryType::Any) field.geometryType = GeometryType::MultiPatch;
     field.domain = DomainAt(*row, 11, *catalogue);
     field.defaultValue = ValueAt(*row, 12, field.type);
   }

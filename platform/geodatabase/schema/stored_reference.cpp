@@ -26,7 +26,9 @@ String ReadWkt2(SqliteConnection& connection, int32_t srsId) {
       .value_or("");
 }
 
-ComPtr<ISpatialReference> ReadSrs(SqliteConnection& connection, int32_t srsId) {
+// `known` is the catalogue's, or null. It is what that record was written for, if the old form of WKT says the same of
+// it.
+ComPtr<ISpatialReference> ReadSrs(SqliteConnection& connection, int32_t srsId, ISpatialReference* known) {
   SqliteStatement row(
       connection,
       "SELECT organization, organization_coordsys_id, definition, srs_name FROM gpkg_spatial_ref_sys WHERE srs_id = ?",
@@ -46,9 +48,9 @@ ComPtr<ISpatialReference> ReadSrs(SqliteConnection& connection, int32_t srsId) {
   const auto code = static_cast<int32_t>(row.Integer(1));
   if (EqualNoCase(row.Text(0), "EPSG") && finds([&] { return FindReference(code); })) return reference;
   const String wkt2 = ReadWkt2(connection, srsId), definition(row.Text(2));
-  if (finds([&] { return ParseReference(wkt2); }) || finds([&] { return ParseReference(definition); })) {
-    return reference;
-  }
+  const bool isRead = finds([&] { return ParseReference(wkt2); }) || finds([&] { return ParseReference(definition); });
+  if (IsUsable(known) && !SameReference(known, reference) && definition == Wkt1Definition(known)) return known;
+  if (isRead) return reference;
   if (definition.empty() || EqualNoCase(definition, "undefined")) return UnknownReference();
   return UnreadableReference(String(row.Text(3)), reason);
 }
@@ -66,9 +68,15 @@ bool LiesOnGlobe(SqliteConnection& connection, const String& table) {
 }  // namespace
 
 void CompleteReference(SqliteConnection& connection, DatasetEntry* entry) {
-  const ComPtr<ISpatialReference> stored = ReadSrs(connection, entry->srsId);
-  const bool isUnknown = !IsUsable(stored) && ReasonUnreadable(stored).empty();
-  if (!entry->reference || !isUnknown) entry->reference = stored;
+  const ComPtr<ISpatialReference> known = std::move(entry->reference);
+  entry->reference = ReadSrs(connection, entry->srsId, known);
+  if (known && SameReference(known, entry->reference)) {
+    entry->reference = known;
+  } else if (known && known->Kind() == entry->reference->Kind() &&
+             known->LinearUnit().factor == entry->reference->LinearUnit().factor) {
+    entry->reference = WithTolerances(entry->reference, known->Tolerance());
+  }
+  const bool isUnknown = !IsUsable(entry->reference) && ReasonUnreadable(entry->reference).empty();
   if (!isUnknown || entry->reference->Tolerance() != UnknownReference()->Tolerance()) return;
   // The usual tolerance of a thousandth would be a hundred metres wide.
   if (!LiesOnGlobe(connection, entry->tableName)) return;

@@ -12,8 +12,9 @@ struct DatasetEntry;
 
 namespace kelvo::schema {
 
-// For a class of which the catalogue knows no usable reference. The rows are served also without one, in the unknown or
-// an unreadable reference.
+// For a class with shapes, whose entry has the catalogue's reference or none: the file says which it is, also when
+// another program has saved other data over the table, and the catalogue adds its tolerances. The rows are served also
+// without one, in the unknown or an unreadable reference.
 void CompleteReference(SqliteConnection& connection, DatasetEntry* entry);
 // The id of its row, which is added when there is none.
 int32_t WriteSrs(SqliteConnection& connection, ISpatialReference* reference);
