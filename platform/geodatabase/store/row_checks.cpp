@@ -159,6 +159,7 @@ bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row
 }
 
 void RunRules(ITable& table, const WritePlan& plan, int32_t event, RowEdit* row) {
+  if (plan.ruleFailure) std::rethrow_exception(plan.ruleFailure);
   if (plan.rules.empty()) return;
   RuleEnvironment environment(table.Owner());
   for (const WritePlan::Rule& step : plan.rules) {

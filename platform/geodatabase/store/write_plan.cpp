@@ -85,7 +85,11 @@ std::shared_ptr<const WritePlan> MakeWritePlan(ITable& table) {
   plan->created = TrackingField(info, info.tracking.created);
   plan->editor = TrackingField(info, info.tracking.editor);
   plan->edited = TrackingField(info, info.tracking.edited);
-  plan->rules = ReadRules(info);
+  try {
+    plan->rules = ReadRules(info);
+  } catch (const HResultError&) {
+    plan->ruleFailure = std::current_exception();
+  }
   plan->dirtyAreas = OpenDirtyAreas(table);
   if (!plan->source.changed.empty()) plan->uniqueKeys = ReadUniqueKeys(table, *plan);
   if (info.registered) {

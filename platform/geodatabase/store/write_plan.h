@@ -1,5 +1,7 @@
 #pragma once
 
+#include <exception>
+
 #include "geodatabase/history.h"
 #include "geodatabase/store/row_writer.h"
 #include "geodatabase/table.h"
@@ -39,6 +41,9 @@ struct WritePlan {
   // Positions, -1 for none.
   int creator = -1, created = -1, editor = -1, edited = -1;
   std::vector<Rule> rules;
+  // Why they cannot be read: another program may have dropped a column. Then RunRules refuses every row, while rows
+  // that were written past the rules can be followed.
+  std::exception_ptr ruleFailure;
   // Of a branch, whose view has no indexes that would judge its rows.
   std::vector<UniqueKey> uniqueKeys;
   // Held open, or each edited row would plan the writing of its dirty area anew.
