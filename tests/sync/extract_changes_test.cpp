@@ -206,6 +206,18 @@ TEST(ExtractChanges, GivesRowsAndAttachmentsAsTheyWereAtTheSecondMoment) {
   EXPECT_EQ(empty.At("layerServerGens"), "[]");
 }
 
+TEST(ExtractChanges, ARowThatWasGivenBackIsNotAmongTheDeletedOnes) {
+  WellField data;
+  OfflineService service(data);
+  const std::vector<String> ids = Rows(data.wells, "global_id");
+  const String range = Format(R"("layers": [0], "serverGens": [%d])", data->GetMoment());
+  for (const int64_t id : {1, 2}) Delete(data.wells, id);
+  Insert(data.wells, {{"global_id", ids[0]}, {"name", "Back"}, {"b", 2}, {"shape", Point(1, 1)}});
+  const Answer document = AskRows(service, range).second;
+  EXPECT_EQ(document.At("edits/0/features/adds/*/attributes/name"), "Back");
+  EXPECT_EQ(document.At("edits/0/features/deleteIds/*"), ids[1]);
+}
+
 TEST(ExtractChanges, TellsNothingThatAQueryWouldNot) {
   WellField data;
   OfflineService service(data, OnlyOwnRows());

@@ -99,30 +99,39 @@ class ChangesWriter {
     const TimedLine timer = TimeReading(layer, query.table, range, "Successfull");
     m_rows.clear();
     m_writer.StartObject(c_features);
+    const auto open = [&](Change kind) {
+      return OpenDifferences(query.table, kind, range.fromGen, range.toGen, &query.filter->Value(),
+                             query.isRestricted ? Filtering::AsView : Filtering::OfResult);
+    };
     for (const ChangeList& list : m_lists) {
-      const ComPtr<IDifferenceCursor> changes =
-          OpenDifferences(query.table, list.kind, range.fromGen, range.toGen, &query.filter->Value(),
-                          query.isRestricted ? Filtering::AsView : Filtering::OfResult);
+      // A row that was deleted and given back has another object id, but the same global id: it is there.
+      std::set<String> present;
+      if (list.kind == Change::Delete && open(Change::Delete)->Next()) {
+        const ComPtr<IDifferenceCursor> inserts = open(Change::Insert);
+        while (const auto inserted = inserts->Next()) present.insert(GlobalIdOf(layer, inserted->row));
+      }
+      const ComPtr<IDifferenceCursor> changes = open(list.kind);
       m_writer.StartArray(list.key);
-      WriteRows(layer, changes, list.hasGlobalIdsOnly ? nullptr : &features, m_rows[list.kind]);
+      while (const auto changed = changes->Next()) {
+        if (present.contains(GlobalIdOf(layer, changed->row))) continue;
+        m_hasChanges = true;
+        m_rows[list.kind].Add(changed->row->Id());
+        WriteRow(layer, changed->row, list.hasGlobalIdsOnly ? nullptr : &features);
+      }
       m_writer.EndArray();
     }
     m_writer.EndObject();
   }
 
-  // Without `features`, their global ids.
-  void WriteRows(const GraphicFeatureLayer& layer, IDifferenceCursor* changes, EditedRowWriter* features, IdSet& ids) {
-    while (const auto changed = changes->Next()) {
-      IRow* const row = changed->row;
-      m_hasChanges = true;
-      ids.Add(row->Id());
-      if (features) {
-        TraceSerializeRow();
-        features->Write(row);
-      } else {
-        m_writer.Write({}, row->GetValue(row->GetFields().Find(layer.fields.globalIdPropName)));
-      }
-    }
+  static String GlobalIdOf(const GraphicFeatureLayer& layer, IRow* row) {
+    return row->GetValue(row->GetFields().Find(layer.fields.globalIdPropName)).AsText();
+  }
+
+  // Without `features`, its global id.
+  void WriteRow(const GraphicFeatureLayer& layer, IRow* row, EditedRowWriter* features) {
+    if (!features) return m_writer.Write({}, GlobalIdOf(layer, row));
+    TraceSerializeRow();
+    features->Write(row);
   }
 
   void WriteAttachments(const GraphicFeatureLayer& layer, const PreparedQuery& query,
