@@ -158,10 +158,12 @@ TEST(FileSync, TakesAnUpdateUnderTheIdThatARowHadUntilItWasRepaired) {
   SyncedService service(data);
   FieldCopy copy = service.TakeOffline();
   const String former = QuoteText(GlobalIdOf(data.wells, half) + "_1}");
-  for (const char* event : {"insert", "update"}) {
+  for (const char* event : {"insert", "keep"}) {
     data.Sql(Format("DROP TRIGGER kelvo_ids_%d_%s", data.wells->Id(), event));
   }
   data.Sql(Format("UPDATE wells SET global_id = %s WHERE object_id = %d", former, half));
+  // The history hears of it with the next edit of the row.
+  data.Sql(Format("UPDATE wells SET b = b WHERE object_id = %d", half));
   DropTriggersOfWells(copy);
   copy.Run(
       Format("UPDATE wells SET global_id = %1, a = 7 WHERE name = 'Half'; INSERT INTO kelvo_change "

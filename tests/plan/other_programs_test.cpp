@@ -43,9 +43,11 @@ row["name"] = "Older"
 wells.SetFeature(row)
 wells.DeleteFeature(2))");
   data.Sql("INSERT INTO wells(name, global_id) VALUES ('Own', '0a1b2c3d-0000-4000-8000-00000000000a'), ('Blank', '')");
-  EXPECT_ANY_THROW(data.Sql("UPDATE wells SET global_id = NULL"));
+  const String first = Rows(wells, "global_id").at(0);
+  data.Sql("UPDATE wells SET global_id = NULL WHERE object_id = 1");
 
   const std::vector<String> ids = Rows(wells, "global_id");
+  EXPECT_EQ(ids.at(0), first);
   EXPECT_THAT(ids, Each(IsGlobalId));
   EXPECT_EQ(ids.at(4), "{0A1B2C3D-0000-4000-8000-00000000000A}");
   const DifferenceIds changes = GetDifferenceIds(wells, before, data->GetMoment());
@@ -64,7 +66,7 @@ TEST(OtherPrograms, CanAppendToAnOlderFileOnceItWasOpenedOrPrepared) {
     const PlannedGeodatabase data(kWells);
     Insert(data.Open("wells"), {{"name", "Old"}});
     data.Sql("DROP TRIGGER kelvo_ids_1_insert");
-    data.Sql("DROP TRIGGER kelvo_ids_1_update");
+    data.Sql("DROP TRIGGER kelvo_ids_1_keep");
     Gdal(
         {"sqlite3", data.Path(), ".dbconfig defensive off",
          R"sql(PRAGMA writable_schema = ON;

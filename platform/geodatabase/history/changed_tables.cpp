@@ -236,7 +236,7 @@ bool LacksGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
 
 void RestoreTable(HistoryState& state, const DatasetEntry& entry) {
   SqliteConnection& connection = state.store.Connection();
-  if (IsRemade(entry) || LacksGlobalIds(connection, entry) || !MissingTracking(state, entry).empty() ||
+  if (IsRemade(entry) || LacksGlobalIds(connection, entry) || !FindMissingColumns(state, entry).empty() ||
       FindOtherTypes(connection, entry).Count() > 0) {
     RemakeTable(state, entry);
     Tell(Format("Another program has written the table %s anew.", entry.name));

@@ -4,6 +4,7 @@
 #include "geodatabase/history/class_history.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/other_programs.h"
+#include "geodatabase/history/remade_tables.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"
@@ -78,10 +79,11 @@ void DropNoteTriggers(SqliteConnection& connection, int32_t dataset) {
   schema::DropTrigger(connection, NameTriggerOf(dataset));
 }
 
-bool LacksNameTriggers(HistoryState& state) {
+bool LacksTriggers(HistoryState& state) {
   const CataloguePtr& catalogue = state.store.GetCatalogue();
   if (state.named == catalogue) return false;
   const bool lacks = std::ranges::any_of(catalogue->datasets, [](const DatasetEntryPtr& entry) {
+    if (entry->lacksGlobalIdTriggers && !IsRemade(*entry)) return true;
     const TableInfo* table = entry->table.get();
     return table && table->registered && !entry->isView && table->registration == Registration::NotVersioned &&
            std::ranges::count(entry->ourTriggers, NoteTriggerOf(entry->id, "INSERT")) > 0 &&

@@ -193,7 +193,7 @@ class ClassFollower {
 
   void TryRow(int64_t id, const Cell* before) {
     if (std::optional<RowValues> after = FindRow(*m_table, m_plan->layout, id)) {
-      MendRow(*m_table, *m_plan, id, &*after);
+      MendRow(*m_table, *m_plan, id, before, &*after);
       FollowChange(*m_table, *m_plan, {m_table.Get(), id, m_notes.empty() ? before : nullptr, after->Cells(), true});
     } else if (before) {
       FollowDelete(id, before);
@@ -246,7 +246,7 @@ void FollowOtherPrograms(HistoryState& state) {
     state.store.NoteSchemaChange();
   }
   const int64_t tablesSeen = QueryNumber(connection, "SELECT tables_seen FROM kelvo_geodatabase");
-  if (tablesSeen != state.store.GetCatalogue()->schemaCookie || LacksNameTriggers(state)) {
+  if (tablesSeen != state.store.GetCatalogue()->schemaCookie || LacksTriggers(state)) {
     FollowTables(state, isOlder);
     state.named = state.store.GetCatalogue();
   }

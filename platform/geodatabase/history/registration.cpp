@@ -306,17 +306,20 @@ void CatchUpWithRows(Store& store, const ClassHistory& history) {
   store.Edits().NoteBulkChange(history.id);
 }
 
-// A row that comes without its global id enters the history with the update that gives it one.
+// A row that comes without its global id, or loses it, enters the history with the update that gives it one.
 void CreateTriggers(SqliteConnection& connection, const ClassHistory& history) {
   const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
-  const String isWhole = globalId ? "WHEN NOT " + schema::LacksGlobalId("NEW." + globalId->inTable) : "";
-  schema::CreateTriggers(
-      connection, history.tableName,
-      history.Sql(R"(
-      CREATE TRIGGER $H_insert AFTER INSERT ON $T $isWhole BEGIN $writeNew END;
-      CREATE TRIGGER $H_update AFTER UPDATE ON $T BEGIN $writeNew END;
+  const String isWhole = globalId ? "NOT " + schema::LacksGlobalId("NEW." + globalId->inTable) : "1";
+  const String keepsId = globalId ? Format("NEW.%1 IS OLD.%1", globalId->inTable) : "1";
+  schema::CreateTriggers(connection, history.tableName,
+                         history.Sql(R"(
+      CREATE TRIGGER $H_insert AFTER INSERT ON $T WHEN $isWhole BEGIN $writeNew END;
+      CREATE TRIGGER $H_update AFTER UPDATE ON $T WHEN $keepsId OR $isWhole BEGIN $writeNew END;
       CREATE TRIGGER $H_delete AFTER DELETE ON $T BEGIN $endOld END;)",
-                  {{"isWhole", isWhole}, {"writeNew", WriteImageOfNew(history)}, {"endOld", EndImageOfOld(history)}}));
+                                     {{"isWhole", isWhole},
+                                      {"keepsId", keepsId},
+                                      {"writeNew", WriteImageOfNew(history)},
+                                      {"endOld", EndImageOfOld(history)}}));
   CreateEvictionTriggers(connection, history);
   schema::CreateTriggers(connection, history.images,
                          history.Sql(R"(

@@ -1,16 +1,24 @@
 #include "geodatabase/history/remade_tables.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <limits>
 
 #include "base/text.h"
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/image_index.h"
+#include "geodatabase/history/row_matching.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/stored_reference.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/schema/table_layout.h"
+#include "geodatabase/store/sql_functions.h"
+#include "geometry/projection.h"
+#include "geometry/stored.h"
 
 namespace kelvo::history {
 namespace {
@@ -42,6 +50,34 @@ String NameOfType(const KnownFields& known, FieldType type) {
   return found == known.end() ? String() : found->first;
 }
 
+constexpr char kProject[] = "kelvo_project";
+
+// From now on that function brings a shape into the other reference. It gives NULL for one without a place there.
+void OfferProjection(SqliteConnection& connection, ISpatialReference* from, ISpatialReference* to, int32_t srsId) {
+  struct Way {
+    std::shared_ptr<const Projector> projector;
+    int32_t srsId;
+  };
+  const auto project = [](sqlite3_context* call, int, sqlite3_value** arguments) {
+    const HRESULT result = Guarded([&] {
+      const auto& way = *static_cast<const Way*>(sqlite3_user_data(call));
+      const std::string_view stored = BytesOf(arguments[0]);
+      Shape shape;
+      if (!TryReadStored(stored, nullptr, &shape) || shape.IsEmpty()) return sqlite3_result_value(call, arguments[0]);
+      if (!way.projector->Apply(&shape)) return;
+      String bytes;
+      const bool isMulti = StartsWithNoCase(ReadStoredHeader(stored).typeName, "MULTI");
+      WriteStored(shape, way.srsId, &bytes, isMulti ? StoredForm::multi : StoredForm::single);
+      sqlite3_result_blob64(call, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+    });
+    if (Failed(result)) sqlite3_result_error(call, "A shape could not be projected.", -1);
+  };
+  CheckSqlite(sqlite3_create_function_v2(connection.Handle(), kProject, 1, SQLITE_UTF8,
+                                         new Way{Projector::Create(from, to), srsId}, project, nullptr, nullptr,
+                                         [](void* way) { delete static_cast<Way*>(way); }),
+              connection.Handle());
+}
+
 struct Column {
   String name, definition, value;
   int64_t place = 0;
@@ -56,13 +92,14 @@ class TableCopy {
         m_info(*entry.table),
         m_known(ReadKnownFields(m_connection, entry.id)),
         m_history(ClassHistory::Read(m_connection, entry.id)),
-        m_missingTracking(MissingTracking(state, entry)) {
+        m_missing(FindMissingColumns(state, entry)) {
     m_key = NameOfType(m_known, FieldType::OID);
     if (m_key.empty()) m_key = m_info.objectId < 0 ? "object_id" : m_info.fields[m_info.objectId].name;
   }
 
   void Make() {
     if (Remembers()) WriteAllFirstImages(m_connection, m_history);
+    AgreeOnReference();
     FindOwnRow();
     ReadColumns();
     FindRows();
@@ -88,6 +125,47 @@ class TableCopy {
                  {"copy", kCopy},
                  {"key", QuoteName(m_key)},
                  {"H", m_history.images}});
+  }
+
+  // The past comes into the reference of the new data. A network, a topology or a dataset has one for all that are in
+  // it, so there the new data come into that.
+  void AgreeOnReference() {
+    if (m_info.shape < 0) return;
+    m_shape = "t." + QuoteName(m_info.fields[m_info.shape].name);
+    const ComPtr<ISpatialReference> former = schema::ReferenceOfText(
+        m_connection.QueryValue<String>("SELECT spatial_reference FROM kelvo_dataset WHERE id = ?", m_entry.id)
+            .value_or(""));
+    if (!former || SameReference(former, m_entry.reference)) return;
+    const bool canProject = IsUsable(former) && IsUsable(m_entry.reference);
+    if (m_entry.parent > 0 || !m_entry.controllers.empty()) {
+      const int32_t srsId = schema::WriteSrs(m_connection, former);
+      if (canProject) {
+        OfferProjection(m_connection, m_entry.reference, former, srsId);
+        m_shape = Format("%s(%s)", kProject, m_shape);
+      }
+      for (const char* list : {"gpkg_geometry_columns SET", "gpkg_contents SET min_x = NULL,"}) {
+        m_connection.Execute(Format("UPDATE %s srs_id = ? WHERE table_name = ? COLLATE NOCASE", list), srsId,
+                             m_entry.tableName);
+      }
+    } else {
+      m_connection.Execute("UPDATE kelvo_dataset SET spatial_reference = ? WHERE id = ?",
+                           schema::ReferenceText(m_entry.reference), m_entry.id);
+      if (canProject) ProjectImages(former);
+    }
+  }
+
+  void ProjectImages(ISpatialReference* former) {
+    const String shape = NameOfType(m_known, FieldType::Geometry);
+    if (!HasImages(shape)) return;
+    OfferProjection(m_connection, former, m_entry.reference, m_entry.srsId);
+    // Both indexes are made again when they are needed.
+    m_connection.Execute(
+        Sql("UPDATE $H SET $image = $project($image); DROP TABLE IF EXISTS $ofImages; "
+            "DROP TABLE IF EXISTS $ofPast",
+            {{"image", QuoteName("c_" + shape)},
+             {"project", kProject},
+             {"ofImages", ImageIndexOf(m_history.images)},
+             {"ofPast", PastIndexOf(m_history.images)}}));
   }
 
   // A key need not be the row id, and may be null then.
@@ -121,6 +199,7 @@ class TableCopy {
       String standard = schema::DefaultClause(String(row.Text(2)));
       if (position == m_info.shape) {
         column.definition = m_entry.geometryType;
+        column.value = m_shape;
         if (!shape.empty() && m_info.fields.Find(shape) < 0) column.name = shape;
       } else if (known != m_known.end()) {
         const Field& field = m_info.fields[position];
@@ -129,6 +208,8 @@ class TableCopy {
         const String literal = schema::StoredLiteral(field.defaultValue, field.type);
         if (literal != "NULL") standard = " DEFAULT " + literal;
       }
+      if (position >= 0 && position == m_info.length) column.value = MeasureShape("kelvo_length");
+      if (position >= 0 && position == m_info.area) column.value = MeasureShape("kelvo_area");
       column.definition += standard;
       if (const auto place = m_known.find(column.name); place != m_known.end()) column.place = place->second.place;
       if (EqualNoCase(name, m_history.globalIdName)) m_globalIds = value;
@@ -139,9 +220,11 @@ class TableCopy {
     for (Column& column : m_columns) {
       if (EqualNoCase(column.name, globalId)) column = {column.name, "TEXT(38)", "i.guid", column.place, column.before};
     }
-    for (const String& name : m_missingTracking) {
-      AddMissing(name, Sql("(SELECT h.$image FROM $H h WHERE h.fid = i.id AND h.h_version = 0 AND h.h_to = $LIVE)",
-                           {{"image", QuoteName("c_" + name)}}));
+    for (const MissingColumn& column : m_missing) {
+      const String lastImage = "(SELECT h.$image FROM $H h WHERE h.fid = i.id AND h.h_version = 0 AND h.h_to = $LIVE)";
+      AddMissing(column.name, !column.measure.empty()  ? MeasureShape(column.measure)
+                              : HasImages(column.name) ? Sql(lastImage, {{"image", QuoteName("c_" + column.name)}})
+                                                       : "NULL");
     }
     for (Column& column : m_columns) {
       if (IsUnique(column)) column.definition += " UNIQUE";
@@ -154,6 +237,8 @@ class TableCopy {
     if (known == m_known.end()) Fail(E_DATABASE, Format("Nothing is known of its lost column %s.", name));
     m_columns.push_back({name, schema::ColumnType(known->second.field), std::move(value), known->second.place, ""});
   }
+
+  String MeasureShape(std::string_view measure) const { return Format("%s(%s)", measure, m_shape); }
 
   bool IsUnique(const Column& column) const {
     if (EqualNoCase(column.name, m_history.globalIdName)) return true;
@@ -168,19 +253,15 @@ class TableCopy {
   void FindRows() {
     m_connection.Execute("CREATE TEMP TABLE kelvo_row(row INTEGER PRIMARY KEY, id INTEGER UNIQUE, guid TEXT UNIQUE)");
     const bool remembersGlobalIds = !m_history.globalIdName.empty() && HasImages(m_history.globalIdName);
-    if (!m_globalIds.empty()) {
-      m_connection.Execute(Sql(R"(
-          INSERT OR IGNORE INTO temp.kelvo_row(row, guid)
-            SELECT $row, $guid FROM $T t WHERE $guid NOT NULL ORDER BY $row)",
-                               {{"guid", schema::GuidInOurForm(m_globalIds)}}));
-    } else if (remembersGlobalIds) {
-      FindUnchangedRows();
-    }
-    if (remembersGlobalIds && !m_globalIds.empty()) {
+    TakeGlobalIds();
+    if (remembersGlobalIds) {
       m_connection.Execute(Sql(R"(
           UPDATE OR IGNORE temp.kelvo_row SET id = (SELECT h.fid FROM $H h WHERE h.$image = guid AND h.fid > 0
-            ORDER BY h.h_version = 0 AND h.h_to = $LIVE DESC, h.h_id DESC LIMIT 1))",
+            ORDER BY h.h_version = 0 AND h.h_to = $LIVE DESC, h.h_id DESC LIMIT 1);
+          DELETE FROM temp.kelvo_row WHERE id IS NULL)",
                                {{"image", QuoteName("c_" + m_history.globalIdName)}}));
+      FindRowsByValues();
+      TakeGlobalIds();
     }
     m_connection.Execute(Sql("INSERT OR IGNORE INTO temp.kelvo_row(row) SELECT $row FROM $T t"));
     if (!remembersGlobalIds && !m_formerIds.empty()) {
@@ -201,23 +282,40 @@ class TableCopy {
                          highest);
   }
 
-  // Without global ids a row is the one that it was if it still says the same under its object id.
-  void FindUnchangedRows() {
-    if (m_formerIds.empty()) return;
+  void TakeGlobalIds() {
+    if (m_globalIds.empty()) return;
+    m_connection.Execute(Sql(R"(
+        INSERT OR IGNORE INTO temp.kelvo_row(row, guid)
+          SELECT $row, $guid FROM $T t WHERE $guid NOT NULL ORDER BY $row)",
+                             {{"guid", schema::GuidInOurForm(m_globalIds)}}));
+  }
+
+  // A row without a global id that is known is the one that says the same, wherever it stands: first among the rows as
+  // they were last, then among earlier states and deleted rows.
+  void FindRowsByValues() {
     String images, values;
+    std::vector<CellForm> forms;
     for (const Column& column : m_columns) {
-      if (column.before.empty() || !HasImages(column.name)) continue;
+      const int position = m_info.fields.Find(column.before);
+      if (column.before.empty() || m_info.IsFilled(position) || !HasImages(column.name)) continue;
       images += ", h." + QuoteName("c_" + column.name);
       values += ", " + column.value;
+      forms.emplace_back(m_info.fields[position].type);
     }
-    m_connection.Execute(Sql(R"(
-        INSERT OR IGNORE INTO temp.kelvo_row(row, id, guid) SELECT $row, h.fid, h.$image
-          FROM $T t JOIN $H h ON h.fid = $former AND h.h_version = 0 AND h.h_to = $LIVE AND NOT h.h_deleted
-          WHERE (0 $images) IS (0 $values))",
-                             {{"image", QuoteName("c_" + m_history.globalIdName)},
-                              {"former", m_formerIds},
-                              {"images", images},
-                              {"values", values}}));
+    const bool hasHeights = m_info.shape >= 0 && m_info.fields[m_info.shape].hasZ;
+    RowMatcher matcher(m_connection, std::move(forms), TolerancesOf(m_entry.reference), hasHeights);
+    matcher.AddRows(Sql(
+        "SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM temp.kelvo_row k WHERE k.row = $row) ORDER BY 1",
+        {{"values", values}}));
+    const auto match = [&](std::string_view which) {
+      matcher.Match(
+          Sql(R"(
+          SELECT l.fid, l.$globalId $images FROM $H h JOIN $H l ON l.fid = h.fid AND l.h_version = 0 AND l.h_to = $LIVE
+          WHERE +h.h_version = 0 AND h.fid > 0 AND NOT EXISTS (SELECT 1 FROM temp.kelvo_row k WHERE k.id = h.fid) $which)",
+              {{"globalId", QuoteName("c_" + m_history.globalIdName)}, {"images", images}, {"which", which}}));
+    };
+    match(Sql("AND h.h_to = $LIVE AND NOT h.h_deleted ORDER BY h.fid"));
+    match(Sql("AND (h.h_to < $LIVE OR h.h_deleted) ORDER BY h.h_id DESC"));
   }
 
   void CopyRows() {
@@ -276,26 +374,33 @@ class TableCopy {
   const TableInfo& m_info;
   const KnownFields m_known;
   const ClassHistory m_history;
-  const std::vector<String> m_missingTracking;
+  const std::vector<MissingColumn> m_missing;
   String m_key;
   std::vector<Column> m_columns;
-  // SQL for a row `t` of their table. The last two are empty where it has no such column.
-  String m_row, m_formerIds, m_globalIds;
+  // SQL for a row `t` of their table. All but the first are empty where it has no such column.
+  String m_row, m_shape, m_formerIds, m_globalIds;
 };
 
 }  // namespace
 
-std::vector<String> MissingTracking(HistoryState& state, const DatasetEntry& entry) {
-  if (entry.table->registration == Registration::NotVersioned) return {};
-  std::vector<String> missing;
-  for (SqliteStatement names(state.store.Connection(), R"(
-      SELECT name FROM (SELECT id, creator_field AS name FROM kelvo_dataset UNION ALL
-        SELECT id, created_field FROM kelvo_dataset UNION ALL SELECT id, editor_field FROM kelvo_dataset UNION ALL
-        SELECT id, edited_field FROM kelvo_dataset)
-      WHERE id = ?1 AND name <> '' AND 'c_' || name COLLATE NOCASE IN (SELECT name FROM pragma_table_info(?2)))",
-                             entry.id, ImagesOf(entry.id));
-       names.Next();) {
-    if (entry.table->fields.Find(names.Text(0)) < 0) missing.emplace_back(names.Text(0));
+std::vector<MissingColumn> FindMissingColumns(HistoryState& state, const DatasetEntry& entry) {
+  const TableInfo& info = *entry.table;
+  const bool isRemade = IsRemade(entry);
+  if (!isRemade && info.registration == Registration::NotVersioned) return {};
+  std::vector<MissingColumn> missing;
+  for (SqliteStatement row(state.store.Connection(), R"(
+      SELECT f.name, CASE f.name WHEN d.length_field THEN 'kelvo_length' WHEN d.area_field THEN 'kelvo_area' END
+      FROM kelvo_dataset d JOIN kelvo_field f ON f.dataset = d.id
+      WHERE d.id = ?1 AND (f.name IN (d.creator_field, d.created_field, d.editor_field, d.edited_field)
+        OR (?2 AND (f.name IN (d.length_field, d.area_field) OR f.name IN (
+          SELECT field FROM kelvo_rule r WHERE r.dataset = d.id AND r.kind = ?3 AND r.enabled))))
+      ORDER BY f.position)",
+                           entry.id, isRemade, RuleKind::Calculation);
+       row.Next();) {
+    const GeometryType shapes = info.shape < 0 ? GeometryType::None : info.fields[info.shape].geometryType;
+    const bool isMeasured = row.Text(1) == "kelvo_area" ? HasArea(shapes) : HasLength(shapes);
+    if (info.fields.Find(row.Text(0)) < 0 && (row.IsNull(1) || isMeasured))
+      missing.push_back({String(row.Text(0)), String(row.Text(1))});
   }
   return missing;
 }

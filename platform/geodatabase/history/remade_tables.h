@@ -4,8 +4,8 @@
 
 // A layer that another program has saved over itself is still the same layer, though its table is a new one: with a key
 // of its own, the rows numbered anew, and whatever types and names that program gives to columns. So it is made once
-// more, as the catalogue knows it, and each row gets back the object id under which the history remembers its global
-// id. Functions throw.
+// more. The new data say what the layer is: its columns, its reference and its kind of shapes. The catalogue adds the
+// types, and the columns that the service fills. The history says who the rows are. Functions throw.
 namespace kelvo {
 
 struct HistoryState;
@@ -21,8 +21,13 @@ inline bool IsRemade(const DatasetEntry& entry) {
 // Its triggers and its spatial index are to be made afterwards.
 void RemakeTable(HistoryState& state, const DatasetEntry& entry);
 
-// The columns that tell who made a row and who changed it, where the table lacks them and the history has them.
-std::vector<String> MissingTracking(HistoryState& state, const DatasetEntry& entry);
+struct MissingColumn {
+  String name;
+  String measure;  // the SQL function that gives it from a shape, or empty
+};
+// The columns that the service fills and the table lacks: who made a row and who changed it, and in a table that was
+// written anew its measures and what rules calculate.
+std::vector<MissingColumn> FindMissingColumns(HistoryState& state, const DatasetEntry& entry);
 
 // SQL for the values of a column as such a field has them: GDAL writes dates as texts of its own, as into CSV files.
 String ValueFor(const Field& field, std::string_view column);

@@ -89,22 +89,23 @@ String GuidInOurForm(std::string_view value) { return InOurFormOr(value, "NULL")
 
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry) {
   return !entry.isView && info.globalId >= 0 && info.objectId >= 0 &&
-         std::ranges::count(entry.ourTriggers, TriggerPrefix(info) + "_insert") == 0;
+         std::ranges::count(entry.ourTriggers, TriggerPrefix(info) + "_keep") == 0;
 }
 
 void CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table) {
   const String column = QuoteName(info.fields[info.globalId].name), key = QuoteName(info.fields[info.objectId].name);
-  for (const char* suffix : {"_insert", "_update"}) {
+  // Older files have "_update", which refused what the last one mends.
+  for (const char* suffix : {"_insert", "_update", "_keep"}) {
     DropTrigger(connection, TriggerPrefix(info) + suffix);
   }
   return CreateTriggers(connection, table,
                         Format(R"(
       CREATE TRIGGER %1_insert AFTER INSERT ON %2 WHEN %5
         BEGIN UPDATE %2 SET %3 = %6 WHERE %4 = NEW.%4; END;
-      CREATE TRIGGER %1_update BEFORE UPDATE OF %3 ON %2 WHEN NEW.%3 IS NOT OLD.%3 AND %5
-        BEGIN SELECT RAISE(ABORT, 'A row keeps its global id, in braces and capitals.'); END;)",
+      CREATE TRIGGER %1_keep AFTER UPDATE OF %3 ON %2 WHEN NEW.%3 IS NOT OLD.%3 AND %5
+        BEGIN UPDATE %2 SET %3 = %7 WHERE %4 = NEW.%4; END;)",
                                TriggerPrefix(info), QuoteName(table), column, key, LacksGlobalId("NEW." + column),
-                               InOurFormOr("NEW." + column, kNewGuid)));
+                               InOurFormOr("NEW." + column, kNewGuid), InOurFormOr("NEW." + column, "OLD." + column)));
 }
 
 GuidSecret NewGuidSecret() { return std::bit_cast<GuidSecret>(NewGuid()); }

@@ -4,8 +4,9 @@
 #include "geodatabase/schema/catalogue.h"
 
 // The column of global ids takes NULL and has no default, since other programs either cannot read a computed one or
-// copy its text. A trigger gives their rows an id, or puts theirs into braces and capitals. It does so by an UPDATE:
-// other triggers pass over an insert that lacks its id, and take the update that follows for the insert.
+// copy its text. Triggers give their rows an id, put theirs into braces and capitals, and give one back that an update
+// has taken away, as some programs do with every column that their data lack. They do so by an UPDATE: other triggers
+// pass over a row that lacks its id, and heed the update that follows.
 namespace kelvo::schema {
 
 // The SQL condition that a value ("NEW.global_id") is missing or not in our form.

@@ -1,5 +1,7 @@
 #include "geodatabase/table_info.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/rule_expressions.h"
@@ -28,6 +30,12 @@ bool TableInfo::IsMaintained(int field) const {
   const String& column = fields[field].name;
   return tracking.enabled && (EqualNoCase(column, tracking.creator) || EqualNoCase(column, tracking.created) ||
                               EqualNoCase(column, tracking.editor) || EqualNoCase(column, tracking.edited));
+}
+
+bool TableInfo::IsFilled(int field) const {
+  return IsMaintained(field) || std::ranges::any_of(rules, [&](const AttributeRule& rule) {
+           return rule.enabled && rule.kind == RuleKind::Calculation && rule.field == field;
+         });
 }
 
 Variant TableInfo::DefaultOf(int field, int32_t subtype) const {

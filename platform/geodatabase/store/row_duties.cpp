@@ -73,7 +73,7 @@ void FollowChange(ITable& table, const WritePlan& plan, const RowChange& change)
   if (!plan.entry->controllers.empty()) Observe(table, change);
 }
 
-void MendRow(ITable& table, const WritePlan& plan, int64_t id, RowValues* row) {
+void MendRow(ITable& table, const WritePlan& plan, int64_t id, const Cell* before, RowValues* row) {
   const TableInfo& info = plan.Info();
   const auto put = [&](int field, const Cell& now) {
     const String sql = Format("UPDATE %s SET %s = ? WHERE %s = ?", plan.source.target,
@@ -86,6 +86,9 @@ void MendRow(ITable& table, const WritePlan& plan, int64_t id, RowValues* row) {
   };
   for (int field = 0; field < info.fields.Count(); ++field) {
     const Cell& stored = (*row)[field];
+    const bool isMeasure = field == info.length || field == info.area;
+    if (before && stored.IsNull() && !before[field].IsNull() && !isMeasure && info.IsFilled(field))
+      put(field, before[field]);
     if (info.fields[field].type != FieldType::GUID || stored.kind != Cell::Text) continue;
     const std::optional<Guid> key = GuidOf(Trim(stored.View()));
     const String text = key ? GuidText(*key) : "";

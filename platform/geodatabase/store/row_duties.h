@@ -19,7 +19,8 @@ void CompleteRow(ITable& table, const WritePlan& plan, RowEdit* row, const Cell*
 void FollowChange(ITable& table, const WritePlan& plan, const RowChange& change);
 
 // For a row that was written without CompleteRow: corrects the measures of its shape and the form of its GUIDs, by
-// which it may be related, in the table and in `row`.
-void MendRow(ITable& table, const WritePlan& plan, int64_t id, RowValues* row);
+// which it may be related, in the table and in `row`. What else the service fills comes back from `before` (may be
+// null) where it is empty now: some programs empty all columns that their data lack.
+void MendRow(ITable& table, const WritePlan& plan, int64_t id, const Cell* before, RowValues* row);
 
 }  // namespace kelvo

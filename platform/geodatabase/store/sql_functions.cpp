@@ -5,6 +5,7 @@
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "geometry/measure.h"
 #include "geometry/stored.h"
 
 namespace kelvo {
@@ -48,6 +49,18 @@ void TypeName(sqlite3_context* context, int, sqlite3_value** arguments) {
 
 void SrsId(sqlite3_context* context, int, sqlite3_value** arguments) {
   if (const auto header = HeaderOf(arguments[0])) sqlite3_result_int(context, header->srsId);
+}
+
+// Null for what is no shape.
+template <double (*measure)(const Shape&)>
+void Measure(sqlite3_context* context, int, sqlite3_value** arguments) {
+  if (sqlite3_value_type(arguments[0]) != SQLITE_BLOB) return;
+  try {
+    Shape shape;
+    if (TryReadStored(BytesOf(arguments[0]), nullptr, &shape)) sqlite3_result_double(context, measure(shape));
+  } catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(context);
+  }
 }
 
 // The tree of GeoPackage's geometry types; those not listed hang on GEOMETRY.
@@ -115,6 +128,8 @@ constexpr Function kFunctions[] = {
     {"ST_GeometryType", 1, TypeName},
     {"ST_SRID", 1, SrsId},
     {"GPKG_IsAssignable", 2, IsAssignable},
+    {"kelvo_length", 1, Measure<Length>},
+    {"kelvo_area", 1, Measure<Area>},
     {"kelvo_test", -1, Test},
 };
 

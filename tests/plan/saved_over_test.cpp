@@ -1,0 +1,183 @@
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "com/error_info.h"
+#include "geodatabase/attachments.h"
+#include "geodatabase/history.h"
+#include "geodatabase/versions.h"
+#include "geometry/geometry.h"
+#include "geometry/projection.h"
+#include "support/gdal.h"
+#include "support/plans.h"
+
+// Next month's data, saved over a prepared layer: they say what the layer is, and the history says who its rows are.
+namespace kelvo::test {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+
+constexpr char kParks[] = R"json({"history": "branches", "spatialReference": 25832, "tables": [
+    {"name": "parks", "geometry": "Polygon", "attachments": true, "tracking": true, "fields": [
+       {"name": "name", "type": "String"}, {"name": "benches", "type": "Integer"}, {"name": "label", "type": "String"},
+       {"name": "shape_length", "type": "Double"}, {"name": "shape_area", "type": "Double"}],
+     "rules": [{"name": "labels", "kind": "Calculation", "field": "label", "expression": "UPPER(name)"}]},
+    {"name": "roads"}]})json";
+
+// What another office sends next month.
+String Write(const TestGeodatabase& data, const String& sql) {
+  const String file = data.Folder() / "next.gpkg";
+  std::filesystem::remove(file);
+  Gdal({"ogr2ogr", "-nln", "parks", "-sql", sql, file, data.Path()});
+  return file;
+}
+
+void SaveOver(const TestGeodatabase& data, const String& file, const std::vector<String>& options = {}) {
+  std::vector<String> command{"ogr2ogr", "-overwrite", "-nln", "parks", data.Path(), file};
+  command.insert(command.begin() + 1, options.begin(), options.end());
+  Gdal(command);
+  data->Refresh();
+}
+
+Shape BoxIn(int32_t reference, double xMin, double yMin, double xMax, double yMax) {
+  Shape box = ShapeOf(Box(xMin, yMin, xMax, yMax));
+  box.reference = Reference(reference);
+  return box;
+}
+
+Variant BoxAt(int32_t reference, double x, double y, double size) {
+  return MakeGeometry(BoxIn(reference, x, y, x + size, y + size));
+}
+
+TEST(SavedOver, TheNewDataSayWhereALayerLiesAndItsPastFollows) {
+  const PlannedGeodatabase data(kParks);
+  const auto parks = data.Open("parks");
+  Insert(parks, {{"name", "Elm"}, {"shape", BoxAt(25832, 566000, 5933000, 100)}});
+  const Moment before = data->GetMoment();
+  const ComPtr<IVersion> version = query<IVersion>(data.Get())->CreateVersion({"plans", -1});
+  const auto drawn = query<IWorkspace>(version)->OpenTable("parks");
+  Insert(drawn, {{"name", "Ash"}, {"shape", BoxAt(25832, 567000, 5933000, 100)}});
+  Update(parks, 1, {{"shape", BoxAt(25832, 568000, 5933000, 100)}});
+
+  SaveOver(data, Write(data, "SELECT name, shape FROM parks"), {"-t_srs", "EPSG:4326"});
+  const auto saved = data.Open("parks");
+  EXPECT_EQ(saved->GetSpatialReference()->Code(), 4326);
+  Insert(saved, {{"name", "Oak"}, {"shape", BoxAt(25832, 569000, 5933000, 100)}});
+  // Each park alone in its street, in degrees.
+  const auto namesAt = [](ITable* table, double x) {
+    Shape street = BoxIn(25832, x - 10, 5932990, x + 110, 5933110);
+    Project(&street, Reference(4326));
+    String names;
+    const ComPtr<ICursor> found = table->Search({.geometry = street}, false);
+    for (const String& name : Rows(found, "name")) names += name + " ";
+    return names;
+  };
+  const auto past = OpenTableAt(saved, "", before), later = OpenTableAt(saved, version->GetInfo().name, -1);
+  String seen;
+  for (ITable* table : {saved.Get(), past.Get(), later.Get()}) {
+    for (const double x : {566000, 567000, 568000, 569000}) seen += namesAt(table, x) + "|";
+  }
+  EXPECT_EQ(seen,
+            "||Elm |Oak |"
+            "Elm ||||"
+            "Elm |Ash |||");
+}
+
+TEST(SavedOver, ALayerOfATopologyStaysInItsReference) {
+  const PlannedGeodatabase data(R"({"history": "branches", "spatialReference": 25832, "tables": [
+      {"name": "parks", "geometry": "Polygon"}], "topologies": [{"name": "cover", "rules": [
+      {"rule": "NoOverlap", "table": "parks"}]}]})");
+  Insert(data.Open("parks"), {{"shape", BoxAt(25832, 566000, 5933000, 100)}});
+  SaveOver(data, Write(data, "SELECT shape FROM parks"), {"-t_srs", "EPSG:4326"});
+  const auto saved = data.Open("parks");
+  EXPECT_EQ(saved->GetSpatialReference()->Code(), 25832);
+  EXPECT_EQ(saved->Count({.geometry = BoxIn(25832, 566010, 5933010, 566020, 5933020)}), 1);
+  EXPECT_EQ(GdalComplaints(data.Path()), "");
+}
+
+TEST(SavedOver, ColumnsAreThoseOfTheNewDataAndThoseThatTheServiceFills) {
+  const PlannedGeodatabase data(kParks);
+  const auto parks = data.Open("parks");
+  for (const char* name : {"Elm", "Ash"}) Insert(parks, {{"name", name}, {"benches", 3}, {"shape", Box(0, 0, 10, 5)}});
+  SaveOver(data, Write(data, "SELECT name, '4' AS trees, shape FROM parks WHERE name = 'Elm'"));
+  const auto saved = data.Open("parks");
+  EXPECT_EQ(saved->Info()->fields.Find("benches"), -1);
+  EXPECT_THAT(Rows(saved, "name, trees, label, shape_length, shape_area"), ElementsAre("Elm|4|ELM|30|50"));
+  Insert(saved, {{"name", "Oak"}, {"shape", Box(0, 0, 2, 2)}});
+  EXPECT_THAT(Rows(saved, "name, label, shape_length, shape_area", "name = 'Oak'"), ElementsAre("Oak|OAK|8|4"));
+
+  // Points have no measures.
+  SaveOver(data, Write(data, "SELECT name, shape FROM parks"),
+           {"-dialect", "SQLITE", "-sql", "SELECT name, ST_Centroid(shape) FROM parks"});
+  const TableInfoPtr info = data.Open("parks")->Info();
+  EXPECT_EQ(info->fields[info->shape].geometryType, GeometryType::Point);
+  Insert(data.Open("parks"), {{"name", "Yew"}, {"shape", Point(1, 1)}});
+}
+
+TEST(SavedOver, ARuleWhoseColumnIsGoneStopsTheEditsOfItsLayerAlone) {
+  const PlannedGeodatabase data(R"({"history": "archive", "tables": [{"name": "roads"}, {"name": "parks",
+      "geometry": "Polygon", "fields": [{"name": "name", "type": "String"}, {"name": "kind", "type": "String"}],
+      "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL"}]}]})");
+  Insert(data.Open("parks"), {{"name", "Elm"}, {"kind", "a"}, {"shape", Box(0, 0, 1, 1)}});
+  SaveOver(data, Write(data, "SELECT name, shape FROM parks"));
+  Insert(data.Open("roads"), {});
+  const auto parks = data.Open("parks");
+  EXPECT_THAT(Rows(parks, "name"), ElementsAre("Elm"));
+  EXPECT_TRUE(Failed(Guarded([&] { Insert(parks, {{"name", "Oak"}}); })));
+  EXPECT_EQ(TakeErrorInfo().value().description, "The rule 'known' cannot be read: Field 'kind' does not exist.");
+  Prepare(data, R"({"tables": [{"name": "parks", "rules": [{"name": "known", "expression": "name IS NOT NULL"}]}]})");
+  data->Refresh();
+  Insert(data.Open("parks"), {{"name", "Oak"}});
+}
+
+TEST(SavedOver, ARowIsTheOneThatSaysTheSameWhereverItStands) {
+  const PlannedGeodatabase data(kParks);
+  const auto parks = data.Open("parks");
+  // Two of them are alike.
+  for (const char* name : {"Elm", "Ash", "Yew", "Yew"}) {
+    const int64_t id = Insert(parks, {{"name", name}, {"benches", 2}, {"shape", Box(0, 0, 1, 1)}});
+    parks->GetAttachments()->Add(id, {.name = Format("%d", id), .data = "."});
+  }
+  String images;
+  const auto photos = [&] {
+    images = data.Sql("SELECT count(*) FROM kelvo_h1").at(0);
+    return Join(data.Sql("SELECT p.name || coalesce(benches, '') || ' ' || coalesce(a.name, '') FROM parks p LEFT JOIN "
+                         "parks_attachments a ON a.parent_global_id = p.global_id ORDER BY p.object_id"),
+                ", ");
+  };
+  const String rows = "SELECT name, benches, shape FROM parks";
+  const String january = Write(data, rows);
+  SaveOver(data, january);
+  EXPECT_EQ(photos(), "Elm2 1, Ash2 2, Yew2 3, Yew2 4");
+  const String before = images;
+  SaveOver(data, january);
+  EXPECT_EQ(photos(), "Elm2 1, Ash2 2, Yew2 3, Yew2 4");
+  EXPECT_EQ(images, before) << "the file does not grow";
+
+  // A crew has counted anew, which January's file does not know.
+  Update(data.Open("parks"), 2, {{"benches", 5}});
+  SaveOver(data, january, {"-nlt", "PROMOTE_TO_MULTI"});
+  EXPECT_EQ(photos(), "Elm2 1, Ash2 2, Yew2 3, Yew2 4");
+
+  SaveOver(data, Write(data, "SELECT 'Oak' AS name, 7 AS benches, shape FROM parks WHERE name = 'Elm' UNION ALL " +
+                                 rows + " WHERE object_id <> 3"));
+  EXPECT_EQ(photos(), "Elm2 1, Ash2 2, Yew2 3, Oak7 ");
+}
+
+TEST(SavedOver, GdalUpdatesRowsThatKeepWhatHangsOnThem) {
+  const PlannedGeodatabase data(kParks);
+  const auto parks = data.Open("parks");
+  for (const char* name : {"Elm", "Ash"})
+    Insert(parks, {{"name", name}, {"creator", "ann"}, {"shape", Box(0, 0, 1, 1)}});
+  data.Sql("CREATE UNIQUE INDEX park_names ON parks(name)");
+  const std::vector<String> ids = Rows(parks, "global_id, creator, label");
+  const String next = Write(data, "SELECT name, 8 AS benches, shape FROM parks WHERE name = 'Ash'");
+  Gdal({"ogr2ogr", "-upsert", "-nln", "parks", data.Path(), next});
+  data->Refresh();
+  EXPECT_EQ(Rows(data.Open("parks"), "global_id, creator, label"), ids);
+  EXPECT_THAT(Rows(data.Open("parks"), "benches, shape_area"), ElementsAre("null|1", "8|1"));
+}
+
+}  // namespace
+}  // namespace kelvo::test
