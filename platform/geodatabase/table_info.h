@@ -95,6 +95,7 @@ struct TableInfo {
 
   std::vector<int32_t> relationships;  // every relationship class in which the class has a role
   int32_t attachments = -1;            // the relationship class that leads to them
+  bool holdsAttachments = false;       // of another class, which may be gone
   DatasetType controller = DatasetType::AnyDataset, controller2 = DatasetType::AnyDataset;
 
   Registration registration = Registration::NotVersioned;

@@ -123,13 +123,7 @@ bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_vi
   return !own.empty() && condition.find(own) != condition.npos;
 }
 
-bool IsAttachmentTable(ITable* table) {
-  const TableInfoPtr info = table->Info();
-  return std::ranges::any_of(info->relationships, [&](int32_t id) {
-    const RelationshipInfo link = OpenById<IRelationshipClass>(table->GetWorkspace(), id)->Relationship();
-    return link.attachment && link.destination == info->id;
-  });
-}
+bool IsAttachmentTable(ITable* table) { return table->Info()->holdsAttachments; }
 
 bool IsKeptByNetwork(const Membership& member) {
   return member.role == ClassRole::DirtyObjects ||

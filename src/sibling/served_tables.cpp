@@ -12,17 +12,21 @@ constexpr ClassRole kNetworkTables[] = {ClassRole::Associations, ClassRole::Subn
 
 void ServedTables::Read(IMapServer* server, const MethodLog& log) {
   const ComPtr<IMap> map = log.Check([&] { return server->GetMap(); }, "Cannot get Map.");
-  const auto add = [&](IMapLayer* layer, const auto&... failure) {
-    ComPtr<ITable> table;
-    if (Guarded([&] { table = layer->GetTable(); }) != S_OK || !table) Fail(log.Failure(E_FAIL, failure...));
-    Add(layer->Info().id, table);
+  // The feature service leaves out a layer whose table is gone, and so do the others.
+  const auto tryToAdd = [&](IMapLayer* layer) {
+    if (const ComPtr<ITable> table = layer->TryTable()) Add(layer->Info().id, table);
   };
-  for (const ComPtr<IMapLayer>& layer : map->GetLayers(IidOf<IFeatureLayer>()))
-    add(layer, "Cannot get feature class associated with layer id %d.", layer->Info().id);
-  for (IMapLayer* table : map->Tables()) add(table, "Cannot get stand-alone table for service.");
+  for (const ComPtr<IMapLayer>& layer : map->GetLayers(IidOf<IFeatureLayer>())) tryToAdd(layer);
+  for (IMapLayer* table : map->Tables()) tryToAdd(table);
   for (const ClassRole role : kNetworkTables) {
-    if (IMapLayer* layer = map->Find(SystemServiceId(role)))
-      add(layer, role == ClassRole::Subnetworks ? "Cannot get subnetworks table." : "Cannot get utility network.");
+    IMapLayer* const layer = map->Find(SystemServiceId(role));
+    if (!layer) continue;
+    const ComPtr<ITable> table = layer->TryTable();
+    if (!table) {
+      Fail(log.Failure(
+          E_FAIL, role == ClassRole::Subnetworks ? "Cannot get subnetworks table." : "Cannot get utility network."));
+    }
+    Add(layer->Info().id, table);
   }
   KeepToOneWorkspace();
 }

@@ -21,6 +21,22 @@ SyncPermissions GetSyncPermissions(const ServiceCall& call) {
   return permissions;
 }
 
+std::vector<String> HowDataGetsReady(const GraphicOrvane& service) {
+  std::vector<String> without;
+  const auto& tables = service.layers.GetDataObjectTables();
+  for (const auto& [id, layer] : tables) {
+    if (layer->source.table->Info()->registration == Registration::NotVersioned) without.push_back(layer->name);
+  }
+  if (!without.empty() && without.size() < tables.size()) {
+    return {Format("There are no replicas while these have no history: %s. 'orvane prepare' gives it to them by a plan.",
+                   Join(without, ", "))};
+  }
+  if (service.info.mapDataSupportsSync) return {};
+  return {
+      "Every layer and table needs global ids and the same kind of history: 'orvane prepare' gives them these by a "
+      "plan with \"history\". None may be a view. An extract (syncModel=none) needs neither."};
+}
+
 bool IsScalableCaller() {
   const RequestScope* scope = RequestScope::Current();
   return scope && Property<String>(scope->Properties(), "callerTypeInProc") == "JavaRVK";

@@ -19,6 +19,9 @@ struct SyncPermissions {
 
 SyncPermissions GetSyncPermissions(const ServiceCall& call);
 
+// What a refused client is told. Nothing where the data can be synchronised.
+std::vector<String> HowDataGetsReady(const GraphicOrvane& service);
+
 // Whether the request comes through a scalable service, for which some exemptions do not hold.
 bool IsScalableCaller();
 

@@ -1,6 +1,7 @@
 // Copies that are out while the map, the data or the address of the office changes.
 
 #include "exchange/synced_service.h"
+#include "support/gdal.h"
 
 namespace kelvo::test {
 namespace {
@@ -215,6 +216,43 @@ TEST(ChangingOffice, RefusesEditsOfColumnsAndTablesThatItHasRenamed) {
   copy.Run("DELETE FROM kelvo_change; UPDATE wells SET a = 5 WHERE name = 'Near'");
   EXPECT_THAT(office->Synchronize(copy), IsEmpty());
   EXPECT_THAT(data.Sql("SELECT a FROM wells WHERE name = 'Near'"), ElementsAre("5"));
+}
+
+TEST(ChangingOffice, BringsTheChangesOfWhatHadAnotherNameForAWhile) {
+  const std::pair<const char*, const char*> names[] = {{"visits RENAME TO ", "calls"},
+                                                       {"visits RENAME COLUMN note TO ", "remark"}};
+  for (const Registration history : {Registration::BranchVersioned, kPerLayer}) {
+    for (const auto& [what, after] : names) {
+      SCOPED_TRACE(Format("%s%s %d", what, after, history));
+      const bool isTable = &what == &names[0].first;
+      WellField data(history);
+      ChangingOffice office(data);
+      FieldCopy copy = office->TakeOffline();
+      data.Sql("UPDATE visits SET note = 'theirs' WHERE note = 'at Near'");
+      office.Close();
+      data.Sql(Format("ALTER TABLE %s%s", what, after));
+      office.Open(isTable ? kWithoutTable : kWhole);
+      office->Synchronize(copy);
+      office.Close();
+      data.Sql(isTable ? "ALTER TABLE calls RENAME TO visits" : "ALTER TABLE visits RENAME COLUMN remark TO note");
+      office.Open(kWhole);
+      office->Synchronize(copy);
+      EXPECT_EQ(copy.Value("SELECT count(*) FROM visits WHERE note = 'theirs'"), "1");
+    }
+  }
+}
+
+TEST(ChangingOffice, GivesTheFilesOfALayerThatItHasRenamed) {
+  WellField data;
+  GdalScript(data.Path(), R"(data.ExecuteSQL("ALTER TABLE wells RENAME TO springs"))");
+  ChangingOffice office(data);
+  office.Open(R"({"spatialReference": 3857, "layers": [{"id": 0, "source": "springs"}],
+                  "tables": [{"id": 3, "source": "visits"}]})");
+  FieldCopy copy = office->TakeOffline();
+  EXPECT_EQ(copy.Value("SELECT count(*) FROM springs_attachments"), "3");
+  copy.Run("DELETE FROM springs_attachments WHERE name = 'Near.png'");
+  office->Synchronize(copy);
+  EXPECT_THAT(data.Sql("SELECT count(*) FROM wells_attachments"), ElementsAre("3"));
 }
 
 TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {

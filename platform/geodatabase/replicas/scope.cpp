@@ -228,10 +228,7 @@ class Planner {
         return other.entry == share->entry && other.links[0].other == parent;
       };
       if (std::ranges::none_of(m_shares, hasFiles)) AddLink(share, files.originForeignKey, parent, files.originKey);
-      if (parent && parent->name != parent->entry->name)
-        share->name = parent->name + "_attachments";
-      else
-        share->name = share->entry->name;
+      if (parent) share->name = Replace(parent->name, ".", "_") + "_attachments";
     }
     return !share->links.empty();
   }

@@ -227,12 +227,17 @@ class Synchronisation {
   static bool IsWhole(const Participant& participant) { return participant.hidden.empty() && !participant.showsOthers; }
 
   // What the layer shows now holds beside what it showed when the replica was made.
-  static void Narrow(Share& share, const SyncLayer& layer, std::vector<String>* hidden) {
+  static void Narrow(Share& share, const SyncLayer& layer, const std::vector<String>& taken,
+                     std::vector<String>* hidden) {
     const Fields inCopy = share.fields;
     share.KeepFields(layer.fields);
     share.filter.where = And(share.filter.where, layer.readable);
     for (const Field& field : inCopy) {
       if (share.fields.Find(field.name) < 0) hidden->push_back(field.name);
+    }
+    // Their columns may have another name for a while.
+    for (const String& name : taken) {
+      if (share.Info().fields.Find(name) < 0) hidden->push_back(name);
     }
   }
 
@@ -265,10 +270,14 @@ class Synchronisation {
     std::erase_if(stored->answers, [&](Moment answer) { return answer <= stored->handedOut; });
     const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
     const bool leavesOut = m_replica.model != SyncModel::PerLayer && downloading != m_participants.end();
-    for (const Share& share : m_scope.Shares()) {
-      const auto own = std::ranges::find(m_participants, &share, &Participant::share);
+    // Those too whose tables have another name for a while.
+    std::vector<ReplicaDataset>& datasets = stored->description.datasets;
+    for (size_t place = 0; place < datasets.size(); ++place) {
+      const auto own =
+          std::ranges::find_if(m_participants, [&](const auto& each) { return each.share->dataset == place; });
       const bool isThere = own != m_participants.end();
-      ReplicaDataset& dataset = stored->description.datasets[share.dataset];
+      ReplicaDataset& dataset = datasets[place];
+      if (dataset.leaveOut) continue;
       if (isThere && dataset.shown.empty()) dataset.shown = own->layer->shown;
       // An upload alone takes rows away too, where their edits came to nothing and the map hides them.
       const bool isAnswered = isThere && (own->downloads || !own->toCorrect.empty());
@@ -286,7 +295,7 @@ class Synchronisation {
     participant.owner = isAttachments ? LayerOf(*share.links[0].other) : participant.layer;
     if (!participant.layer || !participant.owner) return;
     const SyncLayer& layer = *participant.layer;
-    if (!isAttachments) Narrow(share, layer, &participant.hidden);
+    if (!isAttachments) Narrow(share, layer, DatasetOf(share).fields, &participant.hidden);
     share.dates = layer.dates;
     share.filter.where.SetDates(layer.dates);
     participant.uploads = Uploads(layer.direction);

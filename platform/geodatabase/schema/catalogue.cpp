@@ -195,8 +195,9 @@ class CatalogueReader {
          row.Next();) {
       const auto id = static_cast<int32_t>(row.Integer(0));
       Draft *own = Find(id), *origin = Find(row.Integer(1)), *destination = Find(row.Integer(2));
-      if (!Exists(id) || !Exists(row.Integer(1)) || !Exists(row.Integer(2))) continue;
       const bool isAttachment = row.Integer(5) != 0;
+      if (destination && isAttachment) destination->info.holdsAttachments = true;
+      if (!Exists(id) || !Exists(row.Integer(1)) || !Exists(row.Integer(2))) continue;
       if (origin) origin->info.relationships.push_back(id);
       if (origin && isAttachment) origin->info.attachments = id;
       if (destination && destination != origin) destination->info.relationships.push_back(id);

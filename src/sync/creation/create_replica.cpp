@@ -106,15 +106,6 @@ void CheckRegistrationForServer(const ReplicaRequest& request) {
   }
 }
 
-// Nothing for data that can be synchronised.
-std::vector<String> HowDataGetsReady(const GraphicOrvane& service) {
-  if (service.info.mapDataSupportsSync) return {};
-  return {
-      "Every layer and table needs global ids and the same kind of history: 'orvane prepare' gives them these by a "
-      "plan "
-      "with \"history\". None may be a view. An extract (syncModel=none) needs neither."};
-}
-
 void CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may) {
   const GraphicOrvane& service = request.call.server;
   const bool isExempt = OnlyRegistersUploads(request);

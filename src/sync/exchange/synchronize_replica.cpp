@@ -84,14 +84,15 @@ class SynchronizeRequest {
   void CheckRights() const {
     const SyncPermissions may = GetSyncPermissions(m_call);
     const bool isPlain = IsNonVersionedWithoutChangeTracking(m_service);
+    const ErrorDetails reason{.details = may.canSync ? std::vector<String>() : HowDataGetsReady(m_service)};
     if (!may.canSync && (isPlain ? Downloads(m_direction) : m_direction == SyncDirection::Download)) {
-      Fail(AnswerError(m_call.response, RestErrorKind::CapabilityError));
+      Fail(AnswerError(m_call.response, RestErrorKind::CapabilityError, {}, reason));
     }
     CheckServiceTimeReference(m_reporter, m_service, m_parameters.timeReferenceUnknownClient);
     if (!Uploads(m_direction)) return;
     if (!may.canUpload) {
       if (isPlain && !IsScalableCaller()) return;
-      Fail(AnswerError(m_call.response, RestErrorKind::PrivilegesError));
+      Fail(AnswerError(m_call.response, RestErrorKind::PrivilegesError, {}, reason));
     }
     const bool takesEdits = may.isEditable || IsScalableCaller() || m_service.settings.allowSyncUploadToServiceOwner;
     if (!takesEdits) Fail(AnswerError(m_call.response, RestErrorKind::CapabilityError));
