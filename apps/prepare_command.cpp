@@ -55,7 +55,7 @@ String ReadPlan(std::string_view file) {
   return DecodeText(bytes);
 }
 
-std::vector<String> Prepare(std::string_view data, std::string_view plan) {
+PlanResult Prepare(std::string_view data, std::string_view plan) {
   // Undoing at once leaves no journal behind for the next program to deal with.
   for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { g_isStopped = true; });
   ProgressLine line;
@@ -68,12 +68,12 @@ std::vector<String> Prepare(std::string_view data, std::string_view plan) {
   ThrowIfFailed(CreatePropertySet(caller.Out()));
   ThrowIfFailed(caller->SetProperty(c_isServiceOwner, true));
   const RequestScope scope(caller);
-  std::vector<String> made;
+  PlanResult prepared;
   // Whatever is thrown, the caller tells what has become of the file.
-  const HRESULT result = GuardedOut(&made, [&] { return PrepareFile(data, plan, goesOn); });
+  const HRESULT result = GuardedOut(&prepared, [&] { return PrepareFile(data, plan, goesOn); });
   if (Failed(result) && g_isStopped) Fail(E_ABORT, "Stopped.");
   ThrowIfFailed(result);
-  return made;
+  return prepared;
 }
 
 [[noreturn]] void FailWithin(std::string_view frame, std::string_view file, const HResultError& error) {
@@ -83,20 +83,24 @@ std::vector<String> Prepare(std::string_view data, std::string_view plan) {
 }  // namespace
 
 void RunPrepare(std::string_view data, std::string_view planFile) {
+  // A map, or the two in the wrong order.
+  if (data.ends_with(".json")) Fail(E_INVALIDARG, Format("%s is no GeoPackage: name that first, then the plan.", data));
   String plan;
   try {
     plan = ReadPlan(planFile);
   } catch (const HResultError& error) {
     FailWithin("The plan %s cannot be read. %s", planFile, error);
   }
-  std::vector<String> made;
+  PlanResult result;
   try {
-    made = Prepare(data, plan);
+    result = Prepare(data, plan);
   } catch (const HResultError& error) {
     FailWithin(std::filesystem::exists(data) ? "%s is as it was. %s" : "%s was not made. %s", data, error);
   }
-  if (made.empty()) made.push_back(Format("Nothing changed: %s has all that the plan asks for.", data));
-  for (const String& line : made) std::puts(line.c_str());
+  if (result.made.empty()) result.made.push_back(Format("Nothing changed: %s has all that the plan asks for.", data));
+  for (const auto& lines : {result.made, result.hints}) {
+    for (const String& line : lines) std::puts(line.c_str());
+  }
 }
 
 }  // namespace orvane

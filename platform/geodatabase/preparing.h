@@ -24,6 +24,9 @@ std::vector<String> MendedTables(IWorkspace* workspace);
 // Settles the types of columns that declare none, by all their cells.
 void SettleTypes(ITable& table, TableInfo* wanted);
 
+// Refuses a type that a column cannot take. A plan asks before it reads the rows.
+void CheckTypes(const TableInfo& present, const TableInfo& wanted);
+
 struct ClassChange {
   ITable* table = nullptr;
   const TableInfo* wanted = nullptr;

@@ -36,6 +36,8 @@ void EntryReader::ReadEach(std::string_view key, const Work<void(EntryReader&)>&
   }
 }
 
+bool EntryReader::IsNull(std::string_view key) { return !Has(key) && m_entry->Kind(key) == JSONKind::null; }
+
 std::vector<String> EntryReader::Keys() const {
   std::vector<String> keys;
   for (const JSONMember& member : m_entry->Members()) keys.push_back(member.key);

@@ -36,6 +36,8 @@ class EntryReader {
     return true;
   }
   Variant Value(std::string_view key);
+  // Where null is more than an absent member: it takes something away.
+  bool IsNull(std::string_view key);
   // For an object whose keys are names.
   std::vector<String> Keys() const;
 

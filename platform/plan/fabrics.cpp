@@ -9,8 +9,9 @@ ComPtr<ISpatialReference> ReferenceOf(Preparation& work, const FabricDefinition&
   ComPtr<ISpatialReference> reference;
   for (const String& type : fabric.parcelTypes) {
     for (const String& name : {type, type + "_lines"}) {
-      const ComPtr<IDataset> present = work.Find(name, place);
-      if (present && !reference) reference = present->GetSpatialReference();
+      if (!work.Find(name, place)) continue;
+      const ComPtr<ITable> present = work.RegisteredTable(name, place);
+      if (!reference) reference = present->GetSpatialReference();
     }
   }
   return reference ? reference : work.Reference(place);
@@ -22,7 +23,7 @@ void MakeFabric(Preparation& work, EntryReader& entry) {
   entry.Read("parcelTypes", &wanted.parcelTypes);
   if (bool enabled = true; entry.Read("enabled", &enabled)) wanted.enabled = enabled;
   const bool isNew = !work.Find(wanted.name, entry.Path());
-  if (isNew && work.history != Registration::BranchVersioned) {
+  if (isNew && work.newHistory != Registration::BranchVersioned) {
     FailAt(entry.Path(), "A fabric needs the history 'branches'.");
   }
   wanted.reference = ReferenceOf(work, wanted, entry.Path());

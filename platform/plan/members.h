@@ -20,4 +20,7 @@ void MakeNetworks(Preparation& work, EntryReader& document);
 void MakeValidation(Preparation& work, EntryReader& document);
 void MakeSharedTemplates(Preparation& work, EntryReader& document);
 
+// Those that clients edit, in a file where others have a history.
+std::vector<String> TablesLackingHistory(const Preparation& work);
+
 }  // namespace kelvo::plan

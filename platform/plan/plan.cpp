@@ -63,7 +63,7 @@ void MakeMembers(Preparation& work, EntryReader& document) {
   }
 }
 
-std::vector<String> Apply(IWorkspace* workspace, std::string_view text) {
+PlanResult Apply(IWorkspace* workspace, std::string_view text) {
   EntryReader document(ParseWritten(text), "");
   CheckMembers(document);
 
@@ -72,31 +72,35 @@ std::vector<String> Apply(IWorkspace* workspace, std::string_view text) {
   guard.Start();
   for (const String& name : MendedTables(workspace)) work.Note(Format("%s: global ids for other programs' rows", name));
   MakeMembers(work, document);
+  PlanResult result{.made = std::move(work.made)};
+  for (const String& name : TablesLackingHistory(work)) {
+    result.hints.push_back(Format("%s has no history: copies cannot synchronise", name));
+  }
   // Saving would move the file's clock.
-  if (!work.made.empty()) guard.Commit();
-  return std::move(work.made);
+  if (!result.made.empty()) guard.Commit();
+  return result;
 }
 
 // Beside its place, so that the file appears whole or not at all.
-std::vector<String> PrepareNewFile(const path& file, std::string_view plan) {
+PlanResult PrepareNewFile(const path& file, std::string_view plan) {
   CreateFolder(file.parent_path());
   const TempFolder folder(file.parent_path());
   const path draft = folder.Path() / file.filename();
   const ComPtr<IWorkspace> workspace = CreateScratchWorkspace(kGeoPackageFactory, draft.native());
-  std::vector<String> made = ApplyPlan(workspace, plan);
+  PlanResult result = ApplyPlan(workspace, plan);
   // More likely a typing error than the wish for an empty file.
-  if (made.empty()) Fail(E_INVALIDARG, "There is no such file, and the plan names no table for a new one.");
+  if (result.made.empty()) Fail(E_INVALIDARG, "There is no such file, and the plan names no table for a new one.");
   workspace->Seal();
-  made.insert(made.begin(), Format("%s: new file", file.filename().native()));
+  result.made.insert(result.made.begin(), Format("%s: new file", file.filename().native()));
   // SQLite would take the log of a deleted file for that of the new one.
   for (const char* log : {"-wal", "-journal"}) RemoveTree(file.native() + log);
   MoveReplacing(draft, file);
-  return made;
+  return result;
 }
 
 }  // namespace
 
-std::vector<String> ApplyPlan(IWorkspace* workspace, std::string_view plan) {
+PlanResult ApplyPlan(IWorkspace* workspace, std::string_view plan) {
   try {
     return Apply(workspace, plan);
   } catch (const HResultError& error) {
@@ -105,7 +109,7 @@ std::vector<String> ApplyPlan(IWorkspace* workspace, std::string_view plan) {
   }
 }
 
-std::vector<String> PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress) {
+PlanResult PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress) {
   if (!std::filesystem::exists(file)) return PrepareNewFile(std::filesystem::absolute(file), plan);
   WriteBehind disk;
   const ComPtr<IWorkspace> workspace = OpenWorkspaceAlone(file);

@@ -12,13 +12,18 @@ namespace kelvo {
 
 class IWorkspace;
 
-// In one unit of work. Gives a line for each thing that was made or changed; with none the file is untouched.
-std::vector<String> ApplyPlan(IWorkspace* workspace, std::string_view plan);
+struct PlanResult {
+  std::vector<String> made;   // a line for each thing that was made or changed; with none the file is untouched
+  std::vector<String> hints;  // what the file lacks for the work that it seems to be meant for
+};
+
+// In one unit of work.
+PlanResult ApplyPlan(IWorkspace* workspace, std::string_view plan);
 
 // Called again and again during long work, with the rows written so far. False stops the work, and undoes it.
 using PlanProgress = std::function<bool(int64_t rowsWritten)>;
 
 // The same for a file, which is made when it does not exist. E_DATA_LOCKED while a server has it open.
-std::vector<String> PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress = {});
+PlanResult PrepareFile(std::string_view file, std::string_view plan, const PlanProgress& progress = {});
 
 }  // namespace kelvo

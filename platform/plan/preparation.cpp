@@ -2,6 +2,7 @@
 
 #include "base/errors.h"
 #include "geodatabase/all_datasets.h"
+#include "geodatabase/history.h"
 #include "geometry/encoding.h"
 #include "plan/members.h"
 #include "plan/table_changes.h"
@@ -30,7 +31,10 @@ std::vector<ComPtr<ITable>> Preparation::Tables() const {
 ComPtr<ITable> Preparation::RegisteredTable(std::string_view name, std::string_view place) {
   const ComPtr<ITable> table = query<ITable>(Find(name, place));
   if (!table) FailAt(place, Format("There is no table '%s'.", name));
-  if (const TableInfoPtr info = table->Info(); !info->registered) ChangeTable(*this, table, *info, place);
+  if (TableInfo wanted = *table->Info(); !wanted.registered) {
+    if (wanted.editable && !withoutHistory.contains(wanted.name)) wanted.registration = newHistory;
+    ChangeTable(*this, table, wanted, place);
+  }
   return table;
 }
 
@@ -82,7 +86,11 @@ int32_t CodeOfWord(CodeTable words, std::string_view word, std::string_view plac
 void ReadDefaultReference(Preparation& work, EntryReader& document) { work.givenReference = ReadReference(document); }
 
 void ReadDefaultHistory(Preparation& work, EntryReader& document) {
-  if (Registration kind{}; ReadWord(document, "history", kHistories, &kind)) work.history = kind;
+  for (const ComPtr<ITable>& table : work.Tables()) {
+    const Registration kind = table->Info()->registration;
+    if (kind != Registration::NotVersioned && !IsVersioned(work.newHistory)) work.newHistory = kind;
+  }
+  if (Registration kind{}; ReadWord(document, "history", kHistories, &kind)) work.history = work.newHistory = kind;
 }
 
 void ReadDefaultGlobalIds(Preparation& work, EntryReader& document) { document.Read("globalIds", &work.globalIds); }

@@ -3,6 +3,7 @@
 #include <concepts>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "geodatabase/table.h"
@@ -44,6 +45,9 @@ struct Preparation {
 
   IWorkspace* const workspace;
   std::optional<Registration> history;  // the plan's own, for every table that names none
+  // For tables that are made or entered into the catalogue: the plan's, else what others in the file have.
+  Registration newHistory = Registration::NotVersioned;
+  std::set<String, NoCaseLess> withoutHistory;  // as the plan says of them
   bool globalIds = false;
   ComPtr<ISpatialReference> givenReference;
   std::map<String, PlannedDomain, NoCaseLess> domains;

@@ -58,10 +58,11 @@ void ReadField(const Preparation& work, EntryReader& entry, const String& name, 
   entry.ReadWithin("length", 0, std::numeric_limits<int32_t>::max(), &field.length);
   entry.Read("nullable", &field.nullable);
   entry.Read("editable", &field.editable);
-  if (const Variant value = entry.Value("default"); !value.IsNothing()) {
+  if (const Variant value = entry.Value("default"); !value.IsNothing() || entry.IsNull("default")) {
     field.defaultValue = Fitted(value, field.type, entry.PathTo("default"));
   }
   if (String domain; entry.Read("domain", &domain)) field.domain = DomainNamed(work, domain, entry.PathTo("domain"));
+  if (entry.IsNull("domain")) field.domain = nullptr;
   CheckField(entry, before, field);
   if (position >= 0) (*fields)[position] = std::move(field);
   if (position < 0) fields->Add(std::move(field));
@@ -78,14 +79,19 @@ void ReadSubtype(const Preparation& work, EntryReader& entry, const TableInfo& t
   entry.ReadObject("domains", [&](EntryReader& domains) {
     for (const String& name : domains.Keys()) {
       const String place = domains.PathTo(name);
-      subtype->domains[FieldNamed(table, name, place)] = DomainNamed(work, ReadName(domains, name), place);
+      const int field = FieldNamed(table, name, place);
+      if (domains.IsNull(name)) {
+        subtype->domains.erase(field);
+      } else {
+        subtype->domains[field] = DomainNamed(work, ReadName(domains, name), place);
+      }
     }
   });
   entry.ReadObject("defaults", [&](EntryReader& defaults) {
     for (const String& name : defaults.Keys()) {
       const int field = FieldNamed(table, name, defaults.PathTo(name));
       const Variant value = Fitted(defaults.Value(name), table.fields[field].type, defaults.PathTo(name));
-      if (!value.IsNothing()) subtype->defaults[field] = value;
+      value.IsNothing() ? void(subtype->defaults.erase(field)) : void(subtype->defaults[field] = value);
     }
   });
 }
@@ -239,7 +245,8 @@ void ReadTableEntry(const Preparation& work, EntryReader& entry, TableInfo* tabl
   std::map<int, String> defaults;
   ReadEachNamed(entry, "fields", [&](EntryReader& field, const String& name) {
     ReadField(work, field, name, &table->fields);
-    if (!field.Value("default").IsNothing()) defaults[table->fields.Find(name)] = field.PathTo("default");
+    if (!field.Value("default").IsNothing() || field.IsNull("default"))
+      defaults[table->fields.Find(name)] = field.PathTo("default");
   });
   ReadTracking(entry, &table->tracking);
   entry.ReadObject("subtypes", [&](EntryReader& subtypes) { ReadSubtypes(work, subtypes, table); });

@@ -116,7 +116,12 @@ void ReadTable(Preparation& work, EntryReader& entry, TablePlan* plan) {
   if (!plan->table && (!isStill(0, FieldType::OID) || (shape >= 0 && !isStill(shape, FieldType::Geometry)))) {
     entry.Reject("fields", "names 'object_id' or 'shape', which a new table has already");
   }
-  if (Registration kind{}; ReadWord(entry, "history", kHistories, &kind)) plan->history = kind;
+  const bool isNew = plan->table && !plan->table->Info()->registered && plan->wanted.editable;
+  if (isNew && work.newHistory != Registration::NotVersioned) plan->history = work.newHistory;
+  if (Registration kind{}; ReadWord(entry, "history", kHistories, &kind)) {
+    plan->history = kind;
+    if (kind == Registration::NotVersioned) work.withoutHistory.insert(plan->wanted.name);
+  }
   entry.Read("globalIds", &plan->globalIds);
   if (plan->globalIds && plan->table && !plan->wanted.editable) entry.Reject("globalIds", "needs an editable table");
   for (auto& [key, tables] : work.switchedOn) {
@@ -134,6 +139,7 @@ void LookAtTable(TablePlan& plan) {
   const TableInfoPtr present = plan.table->Info();
   plan.wanted.registration = plan.history.value_or(present->registration);
   const bool isNamed = !plan.place.empty() || plan.history || plan.globalIds;
+  Check(PlaceOf(plan), [&] { CheckTypes(*present, plan.wanted); });
   plan.changes = Differs(plan.present, plan.wanted) || (plan.globalIds && present->globalId < 0) ||
                  (isNamed && LacksSpatialIndex(plan.table));
   if (plan.changes) CheckPresentRows(plan.table, plan.wanted, PlaceOf(plan));
@@ -149,7 +155,7 @@ void ChangePresentTables(Preparation& work, const std::vector<TablePlan>& plans)
 
 void MakeNewTable(Preparation& work, TablePlan& plan) {
   TableInfo& wanted = plan.wanted;
-  wanted.registration = plan.history.value_or(Registration::NotVersioned);
+  wanted.registration = plan.history.value_or(work.newHistory);
   if (wanted.shape >= 0 && !plan.reference) plan.reference = work.Reference(plan.place);
   plan.table = CreateTable(work, wanted, plan.reference, plan.place);
 }
@@ -169,6 +175,18 @@ void CheckTablesOfRules(const Preparation& work, const TablePlan& plan) {
 }
 
 }  // namespace
+
+std::vector<String> TablesLackingHistory(const Preparation& work) {
+  const std::set<int32_t> leftOut = TablesWithoutPlanHistory(work);
+  std::vector<String> lacking;
+  bool hasHistory = false;
+  for (const ComPtr<ITable>& table : work.Tables()) {
+    const bool has = table->Info()->registration != Registration::NotVersioned;
+    hasHistory |= has;
+    if (!has && !leftOut.contains(table->Id())) lacking.push_back(table->Name());
+  }
+  return hasHistory ? lacking : std::vector<String>();
+}
 
 // The whole list is read and held against the rows before anything is made.
 void MakeTables(Preparation& work, EntryReader& document) {

@@ -22,7 +22,7 @@ Registration HistoryOfErrors(const Preparation& work) {
   for (const ComPtr<ITable>& table : work.Tables()) {
     if (IsVersioned(table->Info()->registration)) return table->Info()->registration;
   }
-  return work.history.value_or(Registration::NotVersioned);
+  return work.newHistory;
 }
 
 void MakeErrorTables(Preparation& work) {

@@ -28,8 +28,9 @@ std::vector<String> HowDataGetsReady(const GraphicOrvane& service) {
     if (layer->source.table->Info()->registration == Registration::NotVersioned) without.push_back(layer->name);
   }
   if (!without.empty() && without.size() < tables.size()) {
-    return {Format("There are no replicas while these have no history: %s. 'orvane prepare' gives it to them by a plan.",
-                   Join(without, ", "))};
+    return {
+        Format("There are no replicas while these have no history: %s. 'orvane prepare' gives it to them by a plan.",
+               Join(without, ", "))};
   }
   if (service.info.mapDataSupportsSync) return {};
   return {

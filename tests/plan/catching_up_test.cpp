@@ -421,6 +421,50 @@ TEST(CatchingUp, AColumnMayChangeItsType) {
   EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", after), "size"), ElementsAre("No. 3", "007"));
 }
 
+TEST(CatchingUp, ANumberColumnThatWasMadeWiderGivesItsFieldTheType) {
+  for (const char* history : {"none", "archive"}) {
+    SCOPED_TRACE(history);
+    const PlannedGeodatabase data(Format(R"({"history": "%s",
+        "domains": [{"name": "lanes", "type": "SmallInteger", "range": [0, 30000]}],
+        "tables": [{"name": "roads", "fields": [
+          {"name": "lanes", "type": "SmallInteger", "default": 2, "domain": "lanes"}, {"name": "length", "type": "SmallInteger"},
+          {"name": "width", "type": "Integer", "default": 4}]}]})",
+                                         history));
+    Insert(data.Open("roads"), {{"length", 9}});
+    const Moment before = data->GetMoment();
+    GdalScript(data.Path(), R"py(
+roads = data.GetLayer("roads")
+for name, kind in [("lanes", ogr.OFTInteger), ("length", ogr.OFTInteger), ("width", ogr.OFTReal)]:
+    roads.AlterFieldDefn(roads.GetLayerDefn().GetFieldIndex(name), ogr.FieldDefn(name, kind), ogr.ALTER_TYPE_FLAG))py");
+    data->Refresh();
+    const auto roads = data.Open("roads");
+    Insert(roads, {{"length", 100000}, {"width", 1.5}});
+    EXPECT_ANY_THROW(Insert(roads, {{"lanes", 30001}}));
+    EXPECT_THAT(Rows(roads, "lanes, length, width"), ElementsAre("2|9|4", "2|100000|1.5"));
+    if (before > 0 && roads->Info()->registration != Registration::NotVersioned) {
+      EXPECT_THAT(Rows(OpenTableAt(roads, "", before), "lanes, length, width"), ElementsAre("2|9|4"));
+    }
+  }
+}
+
+TEST(CatchingUp, ATableIsItselfAgainOnceItHasItsNameBack) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "roads", "attachments": true}]})");
+  const auto roads = data.Open("roads");
+  const int32_t id = roads->Id();
+  roads->GetAttachments()->Add(Insert(roads, {}), {.name = "deed.txt", .data = "Sold."});
+  const Moment before = data->GetMoment();
+  data.Sql("ALTER TABLE roads RENAME TO streets");
+  // By an old plan.
+  Prepare(data, R"({"tables": [{"name": "roads"}]})");
+  data.Sql("DROP TABLE roads");
+  data.Sql("ALTER TABLE streets RENAME TO roads");
+  data->Refresh();
+  const auto back = data.Open("roads");
+  EXPECT_EQ(back->Id(), id);
+  EXPECT_GE(back->Info()->attachments, 0);
+  EXPECT_EQ(Rows(OpenTableAt(back, "", before), "object_id").size(), 1u);
+}
+
 TEST(CatchingUp, AColumnThatGivesWayToAnotherOfItsNameIsInThePast) {
   const PlannedGeodatabase data(kTown);
   const auto lots = data.Open("lots");
@@ -479,6 +523,7 @@ TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {
   EXPECT_EQ(streets->Id(), id);
   const TableInfoPtr info = streets->Info();
   ASSERT_TRUE(info->fields[info->fields.Find("class")].domain);
+  EXPECT_EQ(info->fields[info->fields.Find("class")].alias, "class");
   EXPECT_ANY_THROW(Insert(streets, {}));
   EXPECT_EQ(Insert(streets, {{"class", "a"}}), 1);
   EXPECT_EQ(Insert(data.Create(Class("gone").Points()), {{"shape", Point(1, 2)}}), 1);

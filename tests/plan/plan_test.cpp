@@ -18,6 +18,9 @@ using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
 
+// As another program makes it, of any number of statements.
+void Import(const TestGeodatabase& data, const String& sql) { RunTool({"sqlite3", data.Path(), sql}); }
+
 constexpr char kRoads[] = R"({"history": "branches",
   "domains": [{"name": "surface", "type": "String", "codes": {"asphalt": "Asphalt", "gravel": "Gravel"}},
               {"name": "slow", "type": "SmallInteger", "range": [5, 30], "split": "Duplicate"}],
@@ -225,7 +228,8 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
       {field(R"("name": "name", "length": 2)"), "'Old', which is longer than 2"},
       {field(R"("name": "name", "type": "GUID")"), "'Old', which is no GUID"},
       {field(R"("name": "depth", "type": "SmallInteger")"), "'99999', which is no SmallInteger"},
-      {field(R"("name": "depth", "type": "String")"), "the type of 'depth' cannot be changed"},
+      {field(R"("name": "depth", "type": "String")"), "the type of 'depth' cannot be changed so: make a new field"},
+      {field(R"("name": "name", "length": 5, "default": "no name")"), "the default of 'name' is longer than 5"},
       {R"({"tables": [{"name": "old", "fields": [{"name": "size", "type": "String"}]}]})", "the type of 'size' cannot"},
       {field(R"("name": "uuid", "type": "GlobalID")"), "The key 'uuid' of 'wells' has the value"},
       {field(R"("name": "owner", "type": "String", "nullable": false)"), "'owner' needs a default"},
@@ -287,6 +291,47 @@ TEST(Plan, GivesManyTablesWhatItGivesEachAlone) {
   }
 }
 
+TEST(Plan, CorrectsTypesAndDefaultsAndTakesThemAway) {
+  const PlannedGeodatabase data(
+      R"({"history": "branches", "tables": [{"name": "roads", "fields": [{"name": "width", "type": "Integer"}]}]})");
+  const auto insert = [&](const Values& values) { return Insert(data.Open("roads"), values); };
+  const auto field = [](std::string_view members) {
+    return Format(R"({"tables": [{"name": "roads", "fields": [{%s}]}]})", members);
+  };
+  insert({{"width", 3}});
+  const Moment before = data->GetMoment();
+  Prepare(data, R"({"domains": [{"name": "kinds", "type": "String", "codes": {"a": "A", "g": "G"}}],
+      "tables": [{"name": "roads", "fields": [
+        {"name": "kind", "type": "String", "length": 3, "domain": "kinds", "default": "a"}]}]})");
+  EXPECT_THAT(Prepare(data, field(R"("name": "width", "type": "Double")")), ElementsAre("roads: changed field width"));
+  insert({{"width", 1.5}});
+  EXPECT_THAT(Prepare(data, field(R"("name": "kind", "default": "g")")), ElementsAre("roads: changed field kind"));
+  data.Sql("INSERT INTO roads(width) VALUES (2.5)");
+  EXPECT_THAT(Rows(data.Open("roads"), "width, kind"), ElementsAre("3|a", "1.5|a", "2.5|g"));
+  EXPECT_THAT(RowsAt(data.Open("roads"), before, "width, kind"), ElementsAre("3|a"));
+
+  const String nothing = field(R"("name": "kind", "default": null, "domain": null)");
+  EXPECT_THAT(Prepare(data, nothing), ElementsAre("roads: changed field kind"));
+  EXPECT_THAT(Prepare(data, nothing), IsEmpty());
+  insert({{"kind", "x"}});
+  data.Sql("INSERT INTO roads(width) VALUES (4)");
+  EXPECT_THAT(Rows(data.Open("roads"), "width, kind", "object_id > 3"), ElementsAre("null|x", "4|null"));
+  EXPECT_EQ(Join(data.Sql("PRAGMA integrity_check"), "\n") + GdalComplaints(data.Path()), "ok");
+}
+
+TEST(Plan, GivesWhatIsNewTheHistoryOfTheOthers) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "roads"}]})");
+  Import(data, ForeignTable("benches", "name TEXT") + ForeignTable("notes", "name TEXT"));
+  EXPECT_THAT(Prepare(data, R"({"tables": [{"name": "signs"}, {"name": "benches", "alias": "Benches"},
+                                           {"name": "plain", "history": "none"}]})"),
+              ::testing::IsSupersetOf({"signs: history (branches)", "benches: history (branches)"}));
+  std::vector<String> without;
+  for (const char* name : {"roads", "signs", "benches", "plain", "notes"}) {
+    if (data.Open(name)->Info()->registration == Registration::NotVersioned) without.emplace_back(name);
+  }
+  EXPECT_THAT(without, ElementsAre("plain", "notes"));
+}
+
 using Ids = std::map<String, int32_t>;
 
 Ids IdsOf(const TestGeodatabase& data) {
@@ -295,9 +340,6 @@ Ids IdsOf(const TestGeodatabase& data) {
   for (const ComPtr<IDataset>& dataset : ListAllDatasets(data.Get())) ids[dataset->Name()] = dataset->Id();
   return ids;
 }
-
-// As another program makes it, of any number of statements.
-void Import(const TestGeodatabase& data, const String& sql) { RunTool({"sqlite3", data.Path(), sql}); }
 
 // Layers are numbered by their ids, and clients keep these.
 TEST(Plan, LeavesEveryTableItsIdWhicheverComesFirst) {

@@ -120,6 +120,16 @@ TEST_F(PrepareCommand, GivesAFileOfGdalAHistory) {
   EXPECT_EQ(names(""), "Ours,Theirs");
 }
 
+TEST_F(PrepareCommand, EndsWithTheTableThatKeepsCopiesFromSynchronising) {
+  constexpr char kPlan[] =
+      R"({"kelvoPlan": 1, "history": "archive", "tables": [{"name": "a"}, {"name": "b", "history": "none"}]})";
+  for (const char* begin : {"roads.gpkg: new file", "Nothing changed"}) {
+    const String told = Run(kPlan).output;
+    EXPECT_THAT(told, ::testing::StartsWith(begin));
+    EXPECT_THAT(told, ::testing::EndsWith("b has no history: copies cannot synchronise\n"));
+  }
+}
+
 TEST_F(PrepareCommand, MakesAFileOrLeavesNoTrace) {
   constexpr char kBad[] =
       R"({"kelvoPlan": 1, "tables": [{"name": "b"}], "relationships": [{"name": "r", "origin": "x"}]})";
@@ -245,7 +255,7 @@ TEST_F(PrepareCommand, TakesASpoiltPlanWholeOrSaysWhyNot) {
       ASSERT_TRUE(Bytes() == before);
       continue;
     }
-    EXPECT_THAT(PrepareFile(file, plan), ::testing::IsEmpty());
+    EXPECT_THAT(PrepareFile(file, plan).made, ::testing::IsEmpty());
     WriteWholeFile(file, before);
   }
 }

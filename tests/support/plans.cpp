@@ -19,7 +19,7 @@ PlannedGeodatabase::PlannedGeodatabase(std::string_view plan) {
 }
 
 std::vector<String> Prepare(const TestGeodatabase& data, std::string_view plan) {
-  return ApplyPlan(data.Get(), WithDefault(plan, "kelvoPlan", 1));
+  return ApplyPlan(data.Get(), WithDefault(plan, "kelvoPlan", 1)).made;
 }
 
 String RefusalOf(const TestGeodatabase& data, std::string_view plan) {

@@ -11,10 +11,12 @@
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/history/remade_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
+#include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/schema/table_layout.h"
+#include "sql/conversions.h"
 #include "sql/store_functions.h"
 
 namespace kelvo::history {
@@ -34,7 +36,23 @@ void DropBranchViews(HistoryState& state) {
   state.branchViews.clear();
 }
 
-void FollowTableNames(SqliteConnection& connection) {
+// A plan that still named the table as it was called before has made an empty one, which is gone again. One that had
+// rows keeps its name, for the table that takes its place.
+void ForgetEmptyTable(HistoryState& state, const String& name, int64_t successor) {
+  SqliteConnection& connection = state.store.Connection();
+  const auto id = connection.QueryValue<int32_t>(
+      "SELECT id FROM kelvo_dataset JOIN kelvo_class_state ON dataset = id "
+      "WHERE table_name = ? COLLATE NOCASE AND id <> ? AND row_count = 0",
+      name, successor);
+  if (!id) return;
+  const String images = ImagesOf(*id);
+  if (schema::IsTable(connection, images) && QueryNumber(connection, "SELECT 1 FROM " + images + " LIMIT 1")) return;
+  state.store.History().Drop(*id);
+  schema::DeleteCatalogueRows(connection, *id);
+}
+
+void FollowTableNames(HistoryState& state) {
+  SqliteConnection& connection = state.store.Connection();
   struct Renamed {
     int64_t id;
     String before, after;
@@ -49,10 +67,12 @@ void FollowTableNames(SqliteConnection& connection) {
     renamed.push_back({tables.Integer(0), String(tables.Text(1)), String(tables.Text(2))});
   }
   for (const Renamed& table : renamed) {
+    ForgetEmptyTable(state, table.after, table.id);
     connection.Execute(R"(
         UPDATE OR IGNORE kelvo_dataset SET table_name = ?3, name = iif(name = ?2, ?3, name),
           alias = iif(alias = ?2, ?3, alias), model_name = iif(model_name = ?2, ?3, model_name) WHERE id = ?1)",
                        table.id, table.before, table.after);
+    if (sqlite3_changes(connection.Handle()) == 0) continue;
     Tell(Format("Another program has renamed the table %s to %s.", table.before, table.after));
   }
 }
@@ -60,7 +80,8 @@ void FollowTableNames(SqliteConnection& connection) {
 void RenameField(SqliteConnection& connection, const ClassHistory& history, std::string_view before,
                  std::string_view after) {
   static constexpr std::string_view kPlaces[] = {
-      "kelvo_field SET name = ?2 WHERE dataset = ?3 AND name",
+      "kelvo_field SET name = ?2, alias = iif(alias = name, ?2, alias), model_name = iif(model_name = name, ?2, "
+      "model_name) WHERE dataset = ?3 AND name",
       "kelvo_subtype_field SET field = ?2 WHERE dataset = ?3 AND field",
       "kelvo_rule SET field = ?2 WHERE dataset = ?3 AND field",
       "kelvo_dataset SET global_id_field = ?2 WHERE id = ?3 AND global_id_field",
@@ -145,26 +166,25 @@ void FollowColumnNames(HistoryState& state, const DatasetEntry& entry, const Ins
   }
 }
 
+}  // namespace
+
 // The images' column would turn the text "007" into a number. That of a renamed one is made later.
-void ChangeImages(SqliteConnection& connection, const ClassHistory& history, const String& name) {
+void ChangeImages(SqliteConnection& connection, const ClassHistory& history, std::string_view name) {
   const HistoryColumn* column = history.FindColumn(name);
   if (!column || !column->isKept) return;
   for (const String& table : ImageTables(history)) {
+    schema::SchemaBatch atOnce(connection);
     schema::ChangeColumnType(connection, table, "c_" + column->name, column->affinity);
+    atOnce.Flush();
     // As the table has them now: to SQLite a number in a column of texts differs from its text.
     connection.Execute(Format("UPDATE %1 SET %2 = %2 WHERE %2 IS NOT NULL", table, column->inImages));
   }
 }
 
-// Rows are related by whole numbers and texts alone.
-bool IsKey(SqliteConnection& connection, const DatasetEntry& entry, const String& field) {
-  return QueryNumber(connection, R"(
-      SELECT count(*) FROM kelvo_relationship WHERE ?1 IN (dataset, origin, destination) AND ?2 COLLATE NOCASE IN
-        (origin_key, origin_foreign_key, destination_key, destination_foreign_key))",
-                     entry.id, field) != 0;
-}
+namespace {
 
-// The columns that hold another kind of values than their fields, as they are declared. A field of texts shows all.
+// The columns that hold another kind of values than their fields, or larger numbers, as they are declared. A field of
+// texts shows all.
 Fields FindOtherTypes(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
   Fields other;
@@ -178,7 +198,8 @@ Fields FindOtherTypes(SqliteConnection& connection, const DatasetEntry& entry) {
     schema::ReadColumnType(row.Text(1), &declared);
     schema::ReadColumnType(schema::ColumnType(info.fields[position]), &expected);
     const Cell::Kind kind = CellKindOf(expected.type);
-    if (kind != Cell::Text && kind != CellKindOf(declared.type)) other.Add(std::move(declared));
+    const bool isOther = kind != Cell::Text && kind != CellKindOf(declared.type);
+    if (isOther || schema::IsWider(declared.type, info.fields[position].type)) other.Add(std::move(declared));
   }
   return other;
 }
@@ -192,7 +213,8 @@ bool FitsField(SqliteConnection& connection, const DatasetEntry& entry, const Fi
   bool fits = QueryNumber(connection, Format("SELECT 1 FROM %1 WHERE typeof(%2) = 'text' AND %2 GLOB '0[0-9]*'",
                                              QuoteName(entry.tableName), QuoteName(field.name))) == 0;
   for (SqliteStatement row(connection, "SELECT cell FROM temp.kelvo_cell"); fits && row.Next();) {
-    fits = !ReadCell(sqlite3_column_value(row.Handle(), 0), field.type).IsNull();
+    const Cell cell = ReadCell(sqlite3_column_value(row.Handle(), 0), field.type);
+    fits = cell.kind == Cell::Int ? FitValue(cell.i, field.type).has_value() : !cell.IsNull();
   }
   connection.Execute("DROP TABLE temp.kelvo_cell");
   return fits;
@@ -206,23 +228,29 @@ bool IsOfRule(const TableInfo& info, const String& field) {
 }
 
 // Where they do not fit the field, they would be read as null, or refused. Then it follows the column, unless rules
-// compute with it.
+// compute with it. A number column that was made wider for itself says what is to come, whatever it holds so far.
 void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
   SqliteConnection& connection = state.store.Connection();
   const TableInfo& info = *entry.table;
   for (const Field& declared : FindOtherTypes(connection, entry)) {
     const int position = info.fields.Find(declared.name);
-    if (position == info.subtypeField || info.IsMaintained(position) || IsOfRule(info, declared.name)) continue;
-    if (CellKindOf(declared.type) != Cell::Text && IsKey(connection, entry, declared.name)) continue;
-    if (FitsField(connection, entry, info.fields[position])) continue;
-    connection.Execute(
-        "UPDATE kelvo_field SET type = ?, length = ?, domain = NULL, default_value = NULL WHERE dataset = ? AND name = "
-        "?",
-        declared.type, declared.length, entry.id, declared.name);
-    connection.Execute(
-        "UPDATE kelvo_subtype_field SET domain = NULL, default_value = NULL WHERE dataset = ? AND field = ?", entry.id,
-        declared.name);
-    if (info.registration != Registration::NotVersioned) {
+    const Field& field = info.fields[position];
+    const bool isOfKind = CellKindOf(declared.type) == CellKindOf(field.type);
+    const bool isWider = schema::IsWider(declared.type, field.type);
+    if (info.IsMaintained(position) || (!isWider && IsOfRule(info, declared.name))) continue;
+    if (!isOfKind && position == info.subtypeField) continue;
+    if (!isOfKind && CellKindOf(declared.type) != Cell::Text && schema::IsKey(connection, entry.id, declared.name))
+      continue;
+    if ((!isWider || IsRemade(entry)) && FitsField(connection, entry, field)) continue;
+    connection.Execute(R"(
+        UPDATE kelvo_field SET type = ?, length = ?, domain = iif(?, domain, NULL),
+          default_value = iif(?, default_value, NULL) WHERE dataset = ? AND name = ?)",
+                       declared.type, declared.length, isOfKind, isWider, entry.id, declared.name);
+    connection.Execute(R"(
+        UPDATE kelvo_subtype_field SET domain = iif(?, domain, NULL), default_value = iif(?, default_value, NULL)
+          WHERE dataset = ? AND field = ?)",
+                       isOfKind, isWider, entry.id, declared.name);
+    if (!isOfKind && info.registration != Registration::NotVersioned) {
       ChangeImages(connection, *state.HistoryOf(entry.id), declared.name);
     }
     Tell(Format("Another program has changed the type of the column %s of %s.", declared.name, entry.name));
@@ -247,7 +275,7 @@ void RestoreTable(HistoryState& state, const DatasetEntry& entry) {
 void IndexKeys(SqliteConnection& connection, const DatasetEntry& entry) {
   const Fields& fields = entry.table->fields;
   for (int field = 0; field < fields.Count(); ++field) {
-    if (field != entry.table->globalId && IsKey(connection, entry, fields[field].name))
+    if (field != entry.table->globalId && schema::IsKey(connection, entry.id, fields[field].name))
       schema::IndexField(connection, entry, field, false);
   }
 }
@@ -294,7 +322,7 @@ void AttemptTable(SqliteConnection& connection, std::string_view table, const Wo
 void FollowChangedTables(HistoryState& state) {
   SqliteConnection& connection = state.store.Connection();
   DropBranchViews(state);
-  Publish(state, [&] { FollowTableNames(connection); });
+  Publish(state, [&] { FollowTableNames(state); });
   // First of all, since no row can be written where a definition and its indexes do not agree.
   Publish(state, [&] {
     schema::SchemaBatch batch(connection);

@@ -12,9 +12,14 @@ struct HistoryState;
 
 namespace history {
 
+struct ClassHistory;
+
 // Renames follow into the catalogue, and a table that was written anew becomes the former one again
 // (remade_tables.h). The store's catalogue is fresh afterwards.
 void FollowChangedTables(HistoryState& state);
+
+// The images take the type that a column has by now.
+void ChangeImages(SqliteConnection& connection, const ClassHistory& history, std::string_view name);
 
 // Undoes the work if it fails, and logs why.
 void AttemptTable(SqliteConnection& connection, std::string_view table, const Work<void()>& work);

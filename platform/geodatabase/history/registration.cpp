@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "base/time.h"
+#include "geodatabase/history/changed_tables.h"
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
@@ -160,6 +161,20 @@ void AddColumns(SqliteConnection& connection, const ClassHistory& history, const
   // All at once: they may have exchanged their names.
   if (!moves.empty()) connection.Execute(Format("UPDATE %s SET %s", table, moves));
   connection.Execute(fillNew);
+}
+
+// A plan may have made a column of whole numbers one for fractions.
+void FollowTypes(SqliteConnection& connection, const ClassHistory& history) {
+  std::vector<String> whole;
+  for (SqliteStatement row(connection, "SELECT substr(name, 3) FROM pragma_table_info(?) WHERE type = 'INTEGER'",
+                           history.images);
+       row.Next();) {
+    whole.emplace_back(row.Text(0));
+  }
+  for (const String& name : whole) {
+    const HistoryColumn* column = history.FindColumn(name);
+    if (column && column->affinity == "REAL") ChangeImages(connection, history, name);
+  }
 }
 
 // Once the table has been without its triggers, a row without an image may no longer be as it was. And the global ids
@@ -411,6 +426,7 @@ void HistoryStore::Register(int32_t dataset, Registration registration) {
   } else {
     // It has lost its key.
     if (before.keyName.empty()) CheckKey(before);
+    FollowTypes(connection, before);
     FollowTable(connection, before);
   }
   DropTriggers(connection, before.images);

@@ -100,6 +100,13 @@ std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_vi
   return names;
 }
 
+bool IsKey(SqliteConnection& connection, int32_t dataset, std::string_view field) {
+  return QueryNumber(connection, R"(
+      SELECT count(*) FROM kelvo_relationship WHERE ?1 IN (dataset, origin, destination) AND ?2 COLLATE NOCASE IN
+        (origin_key, origin_foreign_key, destination_key, destination_foreign_key))",
+                     dataset, field) != 0;
+}
+
 void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql) {
   const auto enable = [&](int on) {
     sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_ENABLE_TRIGGER, on, nullptr);

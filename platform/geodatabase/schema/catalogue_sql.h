@@ -56,6 +56,9 @@ bool IsTable(SqliteConnection& connection, const String& name);
 // The names of our triggers on a table. Searches all that the file has.
 std::vector<String> FindOurTriggers(SqliteConnection& connection, std::string_view table);
 
+// Whether rows are related by that field: by whole numbers and texts alone.
+bool IsKey(SqliteConnection& connection, int32_t dataset, std::string_view field);
+
 // For changes that only give values another form.
 void ExecuteWithoutTriggers(SqliteConnection& connection, std::string_view sql);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "geodatabase/preparing.h"
 #include "geodatabase/rule_expressions.h"
 #include "geodatabase/schema/column_types.h"
 #include "sql/conversions.h"
@@ -14,6 +15,16 @@ constexpr int32_t kUserNameLength = 255;
 
 constexpr GeometryType kShapeTypes[] = {GeometryType::Point,   GeometryType::Multipoint, GeometryType::Polyline,
                                         GeometryType::Polygon, GeometryType::MultiPatch, GeometryType::Any};
+
+// A type may be described anew while the stored values stay the same: a text column may turn out to hold GUIDs, and one
+// of whole numbers to be for fractions. The present rows are checked elsewhere.
+bool MayBecome(const Field& column, FieldType type, bool isRegistered) {
+  if (type == column.type || column.isLoose) return true;
+  if (column.type == FieldType::String && type == FieldType::GUID) return true;
+  if (column.type == FieldType::OID || column.type == FieldType::Geometry) return false;
+  const bool isOfKind = CellKindOf(type) == CellKindOf(column.type);
+  return IsWider(type, column.type) || (isOfKind && (!isRegistered || IsWider(column.type, type)));
+}
 
 class Planner {
  public:
@@ -64,9 +75,9 @@ class Planner {
     if (!valid) Invalid("its description names a field that it does not have.");
   }
 
-  // A type may be described anew while the stored values stay the same: a text column may turn out to hold GUIDs.
   void KeepPresentColumns() {
     const TableInfo& before = *m_present->table;
+    CheckTypes(before, m_plan);
     for (const Field& column : before.fields) {
       const int position = m_fields.Find(column.name);
       if (position < 0) {
@@ -75,12 +86,6 @@ class Planner {
       }
       Field& field = m_fields[position];
       field.name = column.name;
-      const bool keepsForm =
-          column.isLoose || (CellKindOf(field.type) == CellKindOf(column.type) && !before.registered &&
-                             column.type != FieldType::OID && column.type != FieldType::Geometry);
-      const bool turnsOutToBeKey = column.type == FieldType::String && field.type == FieldType::GUID;
-      if (field.type != column.type && !keepsForm && !turnsOutToBeKey)
-        Invalid("the type of '%s' cannot be changed.", field.name);
       if (field.type == FieldType::Geometry) {
         std::tie(field.geometryType, field.hasZ, field.hasM) = std::tie(column.geometryType, column.hasZ, column.hasM);
       }
@@ -192,6 +197,10 @@ class Planner {
   void FitDefault(const Field& field, const DomainPtr& domain, Variant* value) const {
     CheckDomain(field, domain);
     Fit(field, value);
+    if (field.type == FieldType::String && field.length > 0 &&
+        std::cmp_greater(CountChars(value->Text()), field.length)) {
+      Invalid("the default of '%s' is longer than %d.", field.name, field.length);
+    }
     if (!domain || Allows(*domain, *value)) return;
     Invalid("the default of '%s' lies outside the domain '%s'.", field.name, domain->name);
   }
@@ -324,3 +333,16 @@ TableInfo PlanClass(const TableInfo& wanted, const DatasetEntry* present, bool f
 }
 
 }  // namespace kelvo::schema
+
+namespace kelvo {
+
+void CheckTypes(const TableInfo& present, const TableInfo& wanted) {
+  for (const Field& column : present.fields) {
+    const int position = wanted.fields.Find(column.name);
+    if (position < 0 || schema::MayBecome(column, wanted.fields[position].type, present.registered)) continue;
+    Fail(E_INVALIDARG,
+         Format("Class '%s': the type of '%s' cannot be changed so: make a new field.", wanted.name, column.name));
+  }
+}
+
+}  // namespace kelvo

@@ -100,6 +100,13 @@ GeometryType GeometryTypeOfColumn(std::string_view declared) {
   return GeometryType::Any;
 }
 
+bool IsWider(FieldType type, FieldType other) {
+  constexpr FieldType kNumbers[] = {FieldType::SmallInteger, FieldType::Integer, FieldType::BigInteger,
+                                    FieldType::Single, FieldType::Double};
+  const auto wider = std::ranges::find(kNumbers, type), narrower = std::ranges::find(kNumbers, other);
+  return wider != std::end(kNumbers) && narrower < wider;
+}
+
 int32_t UsualLength(FieldType type) {
   for (const TypeRow& row : kTypes) {
     if (row.type == type) return row.length;

@@ -13,6 +13,8 @@ String ColumnType(const Field& field);
 void ReadColumnType(std::string_view declared, Field* field);
 // Any for the names that stand for several kinds.
 GeometryType GeometryTypeOfColumn(std::string_view declared);
+// Whether a column of that type of numbers has room for those of the other, and for more.
+bool IsWider(FieldType type, FieldType other);
 // The length of a field of that type that names none.
 int32_t UsualLength(FieldType type);
 

@@ -3,6 +3,7 @@
 #include "com/work.h"
 #include "geodatabase/history.h"
 #include "geodatabase/preparing.h"
+#include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_plan.h"
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/schema_batch.h"
@@ -36,6 +37,15 @@ struct ChangedClass {
   std::vector<int32_t> histories;  // of the datasets that get theirs with it
 };
 
+void CheckKeys(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
+  for (const Field& column : present.table->fields) {
+    const Field& field = plan.fields[plan.fields.Find(column.name)];
+    if (CellKindOf(column.type) != Cell::Int || CellKindOf(field.type) != Cell::Real) continue;
+    if (!IsKey(connection, present.id, field.name)) continue;
+    Fail(E_INVALIDARG, Format("'%s' stays a whole number, since rows are related by it.", field.name));
+  }
+}
+
 void PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass* changed) {
   if (!wanted.table) Fail(E_POINTER);
   if (&wanted.table->GetStore() != &change.GetStore()) {
@@ -47,6 +57,7 @@ void PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass* c
   present = change.Find(name);
   if (!present || !present->table) Fail(E_NOT_FOUND, Format("There is no class '%s'.", name));
   plan = PlanClass(*wanted.wanted, present.get(), false);
+  CheckKeys(change.Connection(), *present, plan);
   const Registration before = present->table->registration;
   if (plan.registration != before && plan.registration == Registration::NotVersioned) {
     Fail(E_INVALIDARG, Format("The history of '%s' cannot be ended.", plan.name));
@@ -120,7 +131,8 @@ void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, 
   });
   const StoredDefinitions definitions = ReadDefinitions(connection);
   forEach([&](ChangedClass& item) {
-    if (!item.present->isView) MendDefinition(connection, definitions, item.present->tableName, item.plan.fields);
+    if (item.present->isView) return;
+    MendDefinition(connection, definitions, item.present->tableName, item.plan.fields, &item.present->table->fields);
   });
   DeleteDomainsGivenUp(connection, used);
   change.Publish();

@@ -51,8 +51,11 @@ void PrepareForeignKey(SchemaChange& change, const DatasetEntry& holder, const F
   }
   // Global ids have one form, and a text keeps whatever it has.
   if (key.type == FieldType::GlobalID && type == FieldType::String) {
-    Fail(E_INVALIDARG,
-         Format("The field '%s' needs \"type\": \"GUID\", since '%s' holds global ids.", *name, key.name));
+    Fail(
+        E_INVALIDARG,
+        Format("The field '%s' needs \"type\": \"GUID\", since '%s' holds global ids. If it holds another field of the "
+               "origin, name that as \"originKey\".",
+               *name, key.name));
   }
   IndexKey(change, holder, field);
 }

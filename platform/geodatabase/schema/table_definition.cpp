@@ -9,6 +9,7 @@
 
 #include "base/text.h"
 #include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/cell_types.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/store/sql_functions.h"
@@ -89,6 +90,7 @@ class Words {
 // Where the words of one column stand.
 struct ColumnPlace {
   size_t type = 0, typeEnd = 0;
+  size_t standard = 0, standardEnd = 0;  // DEFAULT and its value
   bool isUnique = false;
 };
 
@@ -106,7 +108,18 @@ std::optional<ColumnPlace> FindColumn(std::string_view sql, std::string_view col
     };
     if (!endsColumn() && !endsType()) place.type = words.Start();
     for (; !endsColumn() && !endsType(); words.Next()) place.typeEnd = words.End();
-    for (; !endsColumn(); words.Next()) place.isUnique |= EqualNoCase(words.Word(), "UNIQUE");
+    while (!endsColumn()) {
+      place.isUnique |= EqualNoCase(words.Word(), "UNIQUE");
+      const bool isDefault = EqualNoCase(words.Word(), "DEFAULT");
+      if (isDefault) place.standard = words.Start();
+      words.Next();
+      // The value has one word at least, which may be NULL.
+      if (!isDefault) continue;
+      do {
+        place.standardEnd = words.End();
+        words.Next();
+      } while (!endsColumn() && !endsType());
+    }
     if (isWanted) return place;
     if (words.IsAtEnd() || words.Word() == ")") break;
   }
@@ -210,13 +223,31 @@ String InsertUnique(String sql, std::string_view column) {
 bool IsTooNarrow(std::string_view declared, const Field& field) {
   Field column;
   ReadColumnType(declared, &column);
-  const auto isWhole = [](FieldType type) {
-    return type == FieldType::SmallInteger || type == FieldType::Integer || type == FieldType::BigInteger;
-  };
-  if (isWhole(column.type) && isWhole(field.type)) return UsualLength(column.type) < UsualLength(field.type);
-  if (column.type == FieldType::Single) return field.type == FieldType::Double;
+  if (IsWider(field.type, column.type)) return true;
   if (column.type != FieldType::String || field.type != FieldType::String || column.length == 0) return false;
   return field.length == 0 || field.length > column.length;
+}
+
+bool IsTooWide(std::string_view declared, const Field& field) {
+  Field column;
+  ReadColumnType(declared, &column);
+  return !DeclaresNoType(declared) && IsWider(column.type, field.type);
+}
+
+// Rows that are older than their column have its default without holding it.
+void WriteDefaultIntoRows(SqliteConnection& connection, const String& table, const String& column,
+                          const String& standard) {
+  connection.Execute(Format("CREATE TEMP TABLE kelvo_default(cell%s)", DefaultClause(standard)));
+  connection.Execute("INSERT INTO temp.kelvo_default DEFAULT VALUES");
+  ExecuteWithoutTriggers(connection, Format("UPDATE %1 SET %2 = %2 WHERE %2 IS (SELECT cell FROM temp.kelvo_default)",
+                                            QuoteName(table), QuoteName(column)));
+  connection.Execute("DROP TABLE temp.kelvo_default");
+}
+
+// Empty for none.
+String DefaultOf(const Field& field) {
+  const String literal = StoredLiteral(field.defaultValue, field.type);
+  return literal == "NULL" ? String() : " DEFAULT " + literal;
 }
 
 }  // namespace
@@ -243,18 +274,25 @@ void MendDefinition(SqliteConnection& connection, const String& table, const Fie
 }
 
 void MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
-                    const Fields& fields) {
+                    const Fields& fields, const Fields* before) {
   const std::vector<UniqueIndex> indexes = ReadUniqueIndexes(connection, table);
-  std::map<String, String> types;
-  for (SqliteStatement row(connection, "SELECT name, type FROM pragma_table_info(?) WHERE NOT pk", table);
+  std::map<String, String> types, defaults, formerDefaults;
+  for (SqliteStatement row(connection, "SELECT name, type, dflt_value FROM pragma_table_info(?) WHERE NOT pk", table);
        row.Next();) {
-    const int field = fields.Find(row.Text(0));
-    if (field >= 0 && IsTooNarrow(row.Text(1), fields[field])) {
-      types[String(row.Text(0))] = ColumnType(fields[field]);
+    const String name(row.Text(0));
+    const int position = fields.Find(name), former = before ? before->Find(name) : -1;
+    if (position < 0) continue;
+    const Field& field = fields[position];
+    if (IsTooNarrow(row.Text(1), field) || (former >= 0 && IsTooWide(row.Text(1), field))) {
+      types[name] = ColumnType(field);
     }
+    if (former < 0 || DefaultOf((*before)[former]) == DefaultOf(field)) continue;
+    defaults[name] = DefaultOf(field);
+    formerDefaults[name] = row.Text(2);
   }
+  for (const auto& [column, standard] : formerDefaults) WriteDefaultIntoRows(connection, table, column, standard);
   const bool declares = std::ranges::any_of(indexes, &UniqueIndex::isOurs);
-  if (types.empty() && !declares) return;
+  if (types.empty() && defaults.empty() && !declares) return;
 
   const auto stored = definitions.find(table);
   if (stored == definitions.end()) return;
@@ -264,15 +302,22 @@ void MendDefinition(SqliteConnection& connection, const StoredDefinitions& defin
     const std::optional<ColumnPlace> place = FindColumn(sql, column);
     if (place) sql.replace(place->type, place->typeEnd - place->type, type);
   }
-  const String widened = sql;
+  for (const auto& [column, standard] : defaults) {
+    const std::optional<ColumnPlace> place = FindColumn(sql, column);
+    if (!place) continue;
+    const bool hasDefault = place->standardEnd > 0;
+    const size_t start = hasDefault ? place->standard : place->typeEnd;
+    sql.replace(start, hasDefault ? place->standardEnd - start : 0, standard + " ");
+  }
+  const String changed = sql;
   for (const UniqueIndex& index : indexes) {
     if (index.isOurs) sql = InsertUnique(std::move(sql), index.firstColumn);
   }
   std::vector<SchemaRow> rows;
   if (!declares || !RenameIndexes(sql, table, indexes, definitions, &rows)) {
-    sql = widened;
+    sql = changed;
     rows.clear();
-    if (types.empty()) return;
+    if (types.empty() && defaults.empty()) return;
   }
   rows.push_back(std::move(definition));
   RewriteSchema(connection, std::move(rows));

@@ -17,9 +17,10 @@ StoredDefinitions ReadDefinitions(SqliteConnection& connection);
 // Our unique indexes on one column become constraints of that column. Some programs read a table's words, take one for
 // the other, and write the definition anew by that: the file would be malformed afterwards. This also mends such a
 // file. And where the type of a column is too narrow for its field, it gets the field's: other programs go by it when
-// they read a value, and would cut off what we store.
+// they read a value, and would cut off what we store. Once a plan has changed the table, whose fields were `before`,
+// its numbers are declared just as the fields have them, and new defaults too.
 void MendDefinition(SqliteConnection& connection, const StoredDefinitions& definitions, const String& table,
-                    const Fields& fields);
+                    const Fields& fields, const Fields* before = nullptr);
 void MendDefinition(SqliteConnection& connection, const String& table, const Fields& fields);
 
 // The values stay as they are until they are written again.
