@@ -4,10 +4,9 @@
 
 #include "com/date.h"
 #include "com/unknown.h"
-#include "geodatabase/time_transformer.h"
 #include "geometry/reference.h"
 #include "geometry/shape.h"
-#include "sql/fields.h"
+#include "sql/date_ways.h"
 
 // From the attributes that clients send to the rows of a class.
 namespace kelvo {
@@ -26,8 +25,8 @@ struct RowMapping {
   double defaultZ = 0;                            // NaN: shapes for a class with z must bring their own
   String user;                                    // for the tracking fields; empty: the caller
   Date time = 0;                                  // for the tracking fields; 0: the time of the operation
-  // Made for positions in the class's fields; they move what is written. May be null.
-  ComPtr<ITimeValueTransformer> dates, trackingDates;
+  // Of the class's fields, for what is written.
+  std::vector<DateWay> dates;
   bool insert = false, skipShape = false;
   bool trueCurves = true;  // false: shapes with curves may neither come in nor be replaced
   bool allowNoM = true;    // whether an update of a class with m may bring a shape without

@@ -5,6 +5,7 @@
 
 #include "base/time.h"
 #include "com/date.h"
+#include "sql/date_zone.h"
 #include "xml/value_object.h"
 
 // Who made and changed a row, and what others may do with it.
@@ -50,8 +51,8 @@ inline constexpr Guid kOwnershipAccessClass = "4FFA97B6-ED84-4B38-A6E7-D06C3DD6D
 // Whether `user` made the row, case ignored.
 bool MayAccess(IRow* row, std::string_view user, int creatorField);
 
-// The time stamps that are in UTC whatever zone the other dates have.
-std::vector<String> UtcFields(const Tracking& tracking);
+// How a class stores its dates where those of the file are in `zone`: its time stamps may be in UTC all the same.
+DateZonePtr DatesIn(const DateZonePtr& zone, const Tracking& tracking);
 
 bool IsAnonymous(std::string_view user);
 

@@ -8,6 +8,7 @@
 #include "base/write_access.h"
 #include "com/error_info.h"
 #include "geodatabase/history.h"
+#include "geodatabase/rule_zone.h"
 #include "host/environment.h"
 #include "host/host_log.h"
 #include "host/hosted_map_server.h"
@@ -17,7 +18,6 @@
 #include "json/vocabulary.h"
 #include "map/databases.h"
 #include "map/map_server.h"
-#include "sql/rule_zone.h"
 #include "xml/message.h"
 
 namespace kelvo {
@@ -236,7 +236,7 @@ RestResponse ServiceInstance::Serve(std::string_view type, IPropertySet* asked, 
     ThrowIfFailed(
         environment->SetProperty(kExtensionTypeKey, extension ? std::string_view(extension->type) : kMapServerType));
     const RequestScope scope(environment, &m_host, &m_definition);
-    const RuleZoneScope zone([&] { return query<IMapServer>(m_map)->GetTimeReference(-1); });
+    const RuleZoneScope zone([&](ITable* table) { return query<IMapServer>(m_map)->GetMap()->GetDatesOf(table); });
     const auto metered = query<IMetered>(object);
     // The map service answers by the rules of the first extension, which also notices when the data has changed.
     const bool usesFirst = object == m_map.Get() && !m_links->extensions.empty();

@@ -4,7 +4,7 @@
 
 #include "base/request_errors.h"
 #include "base/text.h"
-#include "geodatabase/time_transformer.h"
+#include "geodatabase/dates.h"
 
 namespace kelvo {
 namespace {
@@ -94,7 +94,7 @@ QueryFilter ReadClientFilter(const ClientScope& scope, const Condition& definiti
   Condition where = ReadClientCondition(filter.where, scope.published, scope.user);
   String time;
   if (filter.time) {
-    ThrowIfFailed(TimeClause(filter.time, scope.table, scope.timeZone, scope.startField, scope.endField,
+    ThrowIfFailed(TimeClause(filter.time, scope.table, scope.dates, scope.startField, scope.endField,
                              filter.timeRelation, &time));
   }
   filter.where = And(And(scope.restriction, std::move(ofRequest)), And(time, std::move(where)));

@@ -16,9 +16,8 @@ struct ClientScope {
   // Holds whatever he says.
   Condition restriction{};
   DateZonePtr dates{};
-  // The fields of the layer's time, and their zone; null: as they are stored.
+  // Of the layer's time.
   std::string_view startField{}, endField{};
-  ITimeReference* timeZone = nullptr;
 };
 
 // From a filter with his words, unchecked, to what the search takes. `definition` is another condition of his.

@@ -7,7 +7,7 @@
 #include "base/sqlite.h"
 #include "com/error_info.h"
 #include "com/stream.h"
-#include "geodatabase/time_transformer.h"
+#include "geodatabase/dates.h"
 #include "geometry/encoding.h"
 #include "json/written_document.h"
 #include "map/automatic_definition.h"

@@ -14,8 +14,8 @@ namespace {
 constexpr int32_t kMostBreaks = 64;
 
 // Clients match a class against the values that their queries give, so these pass the same hook. Its name is for
-// people, and has dates as the clocks of `zone` show them.
-void AddValueClass(const TableInfo& table, std::span<const Field> fields, const RowHook& hook, ITimeReference* zone,
+// people, and has dates as the clocks of the map show them.
+void AddValueClass(const TableInfo& table, std::span<const Field> fields, const RowHook& hook, const DateZone* zone,
                    const Cell* row, Renderer* renderer) {
   std::vector<Cell> cells(row, row + fields.size());
   ThrowIfFailed(hook(cells));
@@ -29,10 +29,7 @@ void AddValueClass(const TableInfo& table, std::span<const Field> fields, const 
     Variant value = CellToVariant(cells[i], field);
     values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
     const String name = NameOfCode(table, table.fields.Find(field.name), subtype, value);
-    if (Date local = 0; zone && cells[i].kind == Cell::Date) {
-      ThrowIfFailed(zone->FromUtc(ToDate(cells[i].i), &local));
-      value = Variant::FromDate(local);
-    }
+    if (zone && cells[i].kind == Cell::Date) value = Variant::FromDate(ToDate(zone->FromUtc(cells[i].i)));
     labels.push_back(!name.empty() ? name : value.IsNothing() ? values.back() : value.AsText());
   }
   renderer->classes.push_back({.value = Join(values, renderer->delimiter),
@@ -60,7 +57,8 @@ Renderer ClassifyByValue(const ChosenRows& rows, IJSONObject* definition) {
   const ComPtr<ICursor> cursor = rows.view.table->Analyse(analysis, rows.filter->Value());
   const RowHook hook = MakeResultHook(rows.view, fields);
   const TableInfoPtr table = rows.view.table->Info();
-  ForEachRow(*cursor, [&](const Cell* row) { AddValueClass(*table, fields, hook, rows.view.zone, row, &renderer); });
+  const DateZone* const zone = rows.view.dates.get();
+  ForEachRow(*cursor, [&](const Cell* row) { AddValueClass(*table, fields, hook, zone, row, &renderer); });
   if (std::ssize(renderer.classes) > rows.limit)
     Fail(E_INVALIDARG, Format("The fields have more than %d different values.", rows.limit));
   return renderer;

@@ -13,6 +13,7 @@
 #include "geometry/projection.h"
 #include "map/map.h"
 #include "sql/cell_text.h"
+#include "sql/date_ways.h"
 
 namespace kelvo {
 namespace {
@@ -105,8 +106,12 @@ class Classifier {
 // Each element is built, printed and dropped, so that memory stays flat.
 class KmlDocument final : private pugi::xml_writer {
  public:
-  KmlDocument(const LayerInfo& layer, const Renderer& renderer, ICursor& rows, const RowHook& hook, IStream* file)
-      : m_layer(layer), m_renderer(renderer), m_rows(rows), m_hook(hook), m_file(file) {}
+  KmlDocument(const LayerInfo& layer, const Renderer& renderer, ICursor& rows, const DateZonePtr& dates, IStream* file)
+      : m_layer(layer),
+        m_renderer(renderer),
+        m_rows(rows),
+        m_dates(FindDateWays(rows.GetFields(), dates, nullptr)),
+        m_file(file) {}
 
   void Write(GeometryType type, ISpatialReference* reference) {
     m_shape.reference = reference;
@@ -116,7 +121,7 @@ class KmlDocument final : private pugi::xml_writer {
     std::vector<Cell> cells;
     ForEachRow(m_rows, [&](const Cell* row) {
       cells.assign(row, row + m_fields.Count());
-      ThrowIfFailed(m_hook(cells));
+      TellDates(m_dates, cells);
       ReadPlainShape(cells[m_shapeField].View(), m_rows.GetProjector().get(), &m_shape);
       AddPlacemark(cells.data());
       Print();
@@ -211,7 +216,7 @@ class KmlDocument final : private pugi::xml_writer {
   const LayerInfo& m_layer;
   const Renderer& m_renderer;
   ICursor& m_rows;
-  const RowHook& m_hook;
+  const std::vector<DateWay> m_dates;
   IStream* m_file;
   const Fields& m_fields = m_rows.GetFields();
   const int m_shapeField = m_fields.FindType(FieldType::Geometry), m_nameField = m_fields.Find(m_layer.displayField);
@@ -223,7 +228,7 @@ class KmlDocument final : private pugi::xml_writer {
   String m_text, m_pending;
 };
 
-void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const HookMaker& makeHook) {
+void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file) {
   const auto drawn = query<IFeatureLayer>(layer);
   if (!drawn) Fail(E_INVALIDARG, "KML holds only layers with shapes.");
   const ComPtr<IFeatureClass> features = drawn->GetFeatureClass();
@@ -234,19 +239,19 @@ void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file, const
   const ComPtr<ICursor> rows = features->Search(filter);
   if (rows->GetFields().FindType(FieldType::Geometry) < 0) Fail(E_INVALIDARG, "The filter names no shape.");
 
-  const RowHook hook = makeHook(rows->GetFields());
   const ComPtr<IStream> stream = CreateFile(file.native());
   const GeometryType type = features->ShapeType() == GeometryType::Any ? filter.geometryType : features->ShapeType();
-  KmlDocument(layer->Info(), layer->Definition().renderer, *rows, hook, stream).Write(type, filter.outputReference);
+  KmlDocument(layer->Info(), layer->Definition().renderer, *rows, filter.dates, stream)
+      .Write(type, filter.outputReference);
   ThrowIfFailed(stream->Commit());
 }
 
 }  // namespace
 
-void ExportKmz(IMapLayer* layer, const QueryFilter& filter, std::string_view file, const HookMaker& makeHook) {
+void ExportKmz(IMapLayer* layer, const QueryFilter& filter, std::string_view file) {
   const TempFolder folder(path(file).parent_path());
   const path document = folder.Path() / "doc.kml";
-  WriteDocument(layer, filter, document, makeHook);
+  WriteDocument(layer, filter, document);
   Zip(file, {&document, 1});
 }
 

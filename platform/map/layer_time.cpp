@@ -1,5 +1,6 @@
 #include "map/map_layer.h"
 #include "map/row_access.h"
+#include "sql/date_ways.h"
 #include "sql/expression.h"
 
 namespace kelvo {
@@ -10,8 +11,8 @@ HRESULT Give(const T& value, T* out) noexcept {
   return GuardedOut(out, [&] { return value; });
 }
 
-// The earliest and the latest date of these fields; nothing when they hold none.
-std::optional<std::pair<Moment, Moment>> FindTimeSpan(ITable* table, const Condition& where,
+// The earliest and the latest moment of these fields; nothing when they hold none.
+std::optional<std::pair<Moment, Moment>> FindTimeSpan(ITable* table, const Condition& where, const DateZonePtr& dates,
                                                       std::span<const String> fields) {
   Analysis analysis;
   for (const String& field : fields) {
@@ -23,10 +24,12 @@ std::optional<std::pair<Moment, Moment>> FindTimeSpan(ITable* table, const Condi
   std::optional<std::pair<Moment, Moment>> span;
   const Cell* row = cursor->Next();
   if (!row) return span;
-  for (const Cell& cell : std::span(row, analysis.measures.size())) {
-    const std::optional<DateParts> parts = ParseDateParts(cell.View());
-    if (cell.kind != Cell::Date && !parts) continue;
-    const Moment moment = parts ? parts->local - parts->offsetMinutes * kMillisecondsPerMinute : cell.i;
+  for (size_t i = 0; i < analysis.measures.size(); ++i) {
+    const std::optional<DateParts> parts = ParseDateParts(row[i].View());
+    if (row[i].kind != Cell::Date && !parts) continue;
+    Moment moment = parts ? parts->local - parts->offsetMinutes * kMillisecondsPerMinute : row[i].i;
+    const bool isInUtc = (parts && parts->hasOffset) || (dates && dates->IsUtcField(fields[i / 2]));
+    if (dates && !isInUtc) moment = dates->ToUtc(moment);
     if (!span) span.emplace(moment, moment);
     *span = {std::min(span->first, moment), std::max(span->second, moment)};
   }
@@ -70,15 +73,16 @@ ComPtr<ITimeValue> IMapLayer::GetTimeExtent() {
   const LayerTime& time = m_definition.time;
   const ComPtr<ITable> table = time.start.empty() ? nullptr : GetTable();
   if (!table) return nullptr;
-  const ComPtr<ITimeReference> zone = TimeReferenceOf(time.timeZone);
+  const DateZonePtr dates = GetDates();
   Condition visible = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
-  visible.SetDates(DateZone::Of(zone, UtcFields(table->Info()->tracking)));
+  visible.SetDates(dates);
   const String fields[] = {time.start, time.end};
-  const auto span = FindTimeSpan(table, visible, std::span(fields, time.end.empty() ? 1 : 2));
+  const auto span = FindTimeSpan(table, visible, dates, std::span(fields, time.end.empty() ? 1 : 2));
   if (!span) return nullptr;
   ComPtr<ITimeValue> value;
-  ThrowIfFailed(CreateTimeValue(ToDate(span->first), ToDate(span->second), value.Out()));
-  ThrowIfFailed(value->PutTimeReference(zone));
+  const DateWay way{.told = DateZone::Named(time.timeZone)};
+  ThrowIfFailed(CreateTimeValue(ToDate(way.Tell(span->first)), ToDate(way.Tell(span->second)), value.Out()));
+  ThrowIfFailed(value->PutTimeReference(TimeReferenceOf(time.timeZone)));
   return value;
 }
 

@@ -1,9 +1,9 @@
 #include "map/layer_view.h"
 
 #include "geodatabase/history.h"
-#include "geodatabase/time_transformer.h"
 #include "map/client_filter.h"
 #include "map/row_access.h"
+#include "sql/date_ways.h"
 
 namespace kelvo {
 namespace {
@@ -16,33 +16,19 @@ ClientScope ScopeOf(const LayerView& view) {
           .restriction = view.restriction,
           .dates = view.dates,
           .startField = time.start,
-          .endField = time.end,
-          .timeZone = view.zone};
-}
-
-// Time stamps of editor tracking may be stored in UTC already.
-RowHook MakeUtcHook(const LayerView& view, const Field& field) {
-  const TableInfoPtr info = view.table->Info();
-  const Tracking& tracking = info->tracking;
-  const bool isStamp =
-      !field.name.empty() && (EqualNoCase(field.name, tracking.created) || EqualNoCase(field.name, tracking.edited));
-  if (!view.zone || field.type != FieldType::Date || (isStamp && tracking.utc)) return {};
-  constexpr int kOnlyColumn[] = {0};
-  ComPtr<ITimeReference> utc;
-  ComPtr<ITimeValueTransformer> transformer;
-  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  ThrowIfFailed(CreateTimeTransformer(kOnlyColumn, view.zone, utc, transformer.Out()));
-  if (!transformer) return {};
-  return [transformer](std::span<Cell> cells) { return transformer->Transform(cells); };
+          .endField = time.end};
 }
 
 RowHook MakeCellHook(const LayerView& view, const Field& field) {
-  // The feature service knows the zone of a date only by its field.
-  const bool asksService = *view.outputRules && !(field.name.empty() && field.type == FieldType::Date);
   RowHook hook;
-  const HRESULT made = asksService ? (*view.outputRules)(view.layer->Info().id, field, &hook) : S_FALSE;
+  const HRESULT made = *view.outputRules ? (*view.outputRules)(view.layer->Info().id, field, &hook) : S_FALSE;
   ThrowIfFailed(made);
-  return made == S_FALSE ? MakeUtcHook(view, field) : hook;
+  std::vector<DateWay> ways = FindDateWays({&field, 1}, view.dates, nullptr);
+  if (made != S_FALSE || ways.empty()) return hook;
+  return [ways = std::move(ways)](std::span<Cell> cells) {
+    TellDates(ways, cells);
+    return S_OK;
+  };
 }
 
 }  // namespace
@@ -56,10 +42,9 @@ LayerView OpenLayerView(IMapServer* server, int32_t layerId, std::string_view ve
   // Clients name one moment for all layers of a map; those without a history are read as they are.
   if (table->Info()->historySince < 0) moment = -1;
   view.table = OpenTableAt(table, version, moment);
-  view.zone = server->GetTimeReference(layerId);
   view.outputRules = &server->GetOutputRules();
   const TableInfoPtr info = view.table->Info();
-  view.dates = DateZone::Of(view.zone, UtcFields(info->tracking));
+  view.dates = view.layer->GetDates();
   view.givenReference = server->GetMap()->ReferenceFor(view.table->GetSpatialReference());
   view.published = GetPublishedFields(view.layer, *info);
   const String reach = GetMentionAccess(view.layer->Ownership(), view.table, CurrentCaller(), Access::Query);

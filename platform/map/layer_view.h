@@ -17,8 +17,7 @@ struct LayerView {
   Fields published;
   // The condition that all visible rows meet.
   Condition restriction;
-  // Of the stored dates; null for UTC.
-  ComPtr<ITimeReference> zone;
+  // How they are stored.
   DateZonePtr dates;
   // Of a geometry that names none.
   ComPtr<ISpatialReference> givenReference;

@@ -53,7 +53,7 @@ IMap::~IMap() {
 }
 
 ComPtr<IMapLayer> IMap::MakeLayer(LayerDefinition layer) {
-  if (layer.time.timeZone.empty()) layer.time.timeZone = m_definition.timeZone;
+  if (layer.time.timeZone.empty() || m_definition.datesInUnknownTimeZone) layer.time.timeZone = m_definition.timeZone;
   if (layer.preferredTimeZone.empty()) layer.preferredTimeZone = m_definition.preferredTimeZone;
   return Make<IMapLayer>(std::move(layer), m_databases, this);
 }
@@ -85,6 +85,15 @@ int32_t IMap::IdOfLayerShowing(IDataset* dataset) {
     }
   }
   return -1;
+}
+
+DateZonePtr IMap::GetDatesOf(ITable* table) {
+  // In an ordinary map no rule of an edit should look through the tables.
+  const auto namesZone = [](const auto& layer) { return !layer.second->Definition().time.timeZone.empty(); };
+  if (!m_zoneOfService && std::ranges::none_of(m_byId, namesZone)) return nullptr;
+  if (IMapLayer* layer = Find(IdOfLayerShowing(table))) return layer->GetDates();
+  const String& ofMap = m_definition.timeZone;
+  return DatesIn(ofMap.empty() ? m_zoneOfService : DateZone::Named(ofMap), table->Info()->tracking);
 }
 
 std::vector<ComPtr<IMapLayer>> IMap::GetLayers(const Guid& kind) const {

@@ -43,6 +43,11 @@ class IMap final : public ClassObject<IMap> {
 
   void PutOwnership(const OwnershipAccess& ownership) { m_ownership = ownership; }
   const OwnershipAccess& Ownership() const { return m_ownership; }
+  // For layers that name no zone, in a map that names none.
+  void PutZoneOfService(DateZonePtr zone) { m_zoneOfService = std::move(zone); }
+  const DateZonePtr& ZoneOfService() const { return m_zoneOfService; }
+  // By the first layer that shows the table.
+  DateZonePtr GetDatesOf(ITable* table);
 
  private:
   using LayersById = std::map<int32_t, ComPtr<IMapLayer>>;
@@ -53,6 +58,7 @@ class IMap final : public ClassObject<IMap> {
 
   MapDefinition m_definition;
   OwnershipAccess m_ownership;
+  DateZonePtr m_zoneOfService;
   const std::shared_ptr<Databases> m_databases = std::make_shared<Databases>();
   std::optional<LayersById> m_systemLayers;
   LayersById m_byId;

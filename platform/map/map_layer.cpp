@@ -105,6 +105,13 @@ ComPtr<IControllerDataset> IMapLayer::GetDataset() {
   return m_controller;
 }
 
+DateZonePtr IMapLayer::GetDates() {
+  const ComPtr<ITable> table = GetTable();
+  DateZonePtr zone = DateZone::Named(m_definition.time.timeZone);
+  if (m_map && m_definition.time.timeZone.empty()) zone = m_map->ZoneOfService();
+  return zone && table ? DatesIn(zone, table->Info()->tracking) : nullptr;
+}
+
 const MapFields* IMapLayer::GetFields() {
   const ComPtr<ITable> table = GetTable();
   if (!table) return nullptr;
@@ -160,7 +167,7 @@ Envelope IMapLayer::GetExtentOf(const QueryFilter& rows) {
   }
   if (m_extents.size() >= kMostKept) m_extents.clear();
   QueryFilter zoned = rows;
-  zoned.where.SetDates(DateZone::Of(TimeReferenceOf(m_definition.time.timeZone), UtcFields(table->Info()->tracking)));
+  zoned.where.SetDates(GetDates());
   // A malformed shape fails those who read it, not everybody who asks where the rows lie.
   Envelope extent = MeasureExtent(table, std::move(zoned), nullptr, "readableExtent");
   m_extents[key] = {extent, lastEdit, now, Clock::now() - now};

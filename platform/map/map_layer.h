@@ -50,7 +50,7 @@ struct IMapTableTimeInfo : IUnknown {
   virtual HRESULT get_TrackIDFieldName(String* name) noexcept = 0;
   // S_FALSE without.
   virtual HRESULT get_TimeReference(ITimeReference** reference) noexcept = 0;
-  // Reads the data; the ends are as stored, in the layer's time reference. S_FALSE without rows or fields.
+  // Reads the data; the ends are in the layer's time reference. S_FALSE without rows or fields.
   virtual HRESULT get_FullTimeExtent(ITimeValue** extent) noexcept = 0;
   virtual HRESULT get_TimeInterval(double* interval) noexcept = 0;
   virtual HRESULT get_TimeIntervalUnits(int32_t* units) noexcept = 0;
@@ -93,6 +93,8 @@ class IMapLayer final
   const LayerDefinition& Definition() const { return m_definition; }
   // What the service lets users do with each other's rows.
   const OwnershipAccess& Ownership() const;
+  // How its dates are stored; null also where nobody knows.
+  DateZonePtr GetDates();
   // They live as long as the layer. Null for a group.
   const MapFields* GetFields();
   // The very object that its workspace gives. Null for a layer without data of its own.
@@ -106,7 +108,7 @@ class IMapLayer final
   // The box round rows of its table. It is kept: after an edit it may be the old one for ten times as long as the
   // measuring takes.
   Envelope GetExtentOf(const QueryFilter& rows);
-  // Of the rows that the caller sees, as stored, in the layer's time reference. Null without rows or fields.
+  // Of the rows that the caller sees, in the layer's time reference. Null without rows or fields.
   ComPtr<ITimeValue> GetTimeExtent();
   // A new list; attachments do not count. Null when there are none.
   ComPtr<IRelateInfos> GetRelateInfos();

@@ -12,6 +12,7 @@ namespace kelvo {
 void IMapServer::TakeMap(MapDefinition definition) const {
   m_map = Make<IMap>(std::move(definition));
   m_map->PutOwnership(m_ownership);
+  m_map->PutZoneOfService(DateZone::Of(m_zoneOfService));
 }
 
 IMap& IMapServer::LoadedMap() const {
@@ -90,7 +91,8 @@ double IMapServer::GetCostUnits(std::string_view key) const {
 
 ComPtr<ITimeReference> IMapServer::GetTimeReference(int32_t id) {
   const IMapLayer* layer = LoadedMap().Find(id);
-  return TimeReferenceOf(layer ? layer->Definition().time.timeZone : m_map->Definition().timeZone);
+  const String& ofMap = layer ? layer->Definition().time.timeZone : m_map->Definition().timeZone;
+  return ofMap.empty() ? m_zoneOfService : TimeReferenceOf(ofMap);
 }
 
 ComPtr<ITimeReference> IMapServer::GetPreferredTimeReference(int32_t id) {
@@ -106,6 +108,11 @@ int32_t IMapServer::ConnectionCheckInterval() const {
 void IMapServer::PutOwnership(const OwnershipAccess& ownership) {
   m_ownership = ownership;
   if (m_map) m_map->PutOwnership(ownership);
+}
+
+void IMapServer::PutZoneOfService(ITimeReference* zone) {
+  m_zoneOfService = zone;
+  if (m_map) m_map->PutZoneOfService(DateZone::Of(zone));
 }
 
 HRESULT IMapServer::GetClassID(Guid* classId) noexcept {

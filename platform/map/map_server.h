@@ -78,6 +78,8 @@ class IMapServer : public ClassObject<IMapServer, IPersistStream> {
   // What users may do with each other's rows, on every road to the layers: see map/row_access.h.
   void PutOwnership(const OwnershipAccess& ownership);
   const OwnershipAccess& Ownership() const { return m_ownership; }
+  // For layers that name no zone, in a map that names none.
+  void PutZoneOfService(ITimeReference* zone);
   // Its own answers follow them. The service takes them back, with empty ones, before it goes.
   void PutOutputRules(OutputRules rules) { m_outputRules = std::move(rules); }
   const OutputRules& GetOutputRules() const { return m_outputRules; }
@@ -95,6 +97,7 @@ class IMapServer : public ClassObject<IMapServer, IPersistStream> {
   String m_path;
   mutable ComPtr<IMap> m_map;
   OwnershipAccess m_ownership;
+  ComPtr<ITimeReference> m_zoneOfService;
   OutputRules m_outputRules;
 };
 

@@ -20,13 +20,16 @@ String EscapeHtml(std::string_view text) {
 
 bool IsShown(const Field& field) { return CellKindOf(field.type) != Cell::Blob; }
 
-// People read the name of a code; an address needs the code itself.
-String ValueText(const TableInfo& table, IRow* row, const Field& field, bool isForUrl) {
+// People read the name of a code; an address needs the code itself. All dates are as the clocks of the map show them.
+String ValueText(const LayerView& view, IRow* row, const Field& field, bool isForUrl) {
+  const TableInfo& table = *view.table->Info();
   const int position = table.fields.Find(field.name);
-  const Variant value = row->GetValue(position);
+  Variant value = row->GetValue(position);
   if (value.IsNothing()) return {};
   const Variant subtype = table.subtypeField < 0 ? Variant() : row->GetValue(table.subtypeField);
   const String name = isForUrl ? "" : NameOfCode(table, position, subtype, value);
+  if (value.Type() == VT_DATE && view.dates && view.dates->IsUtcField(field.name))
+    value = Variant::FromDate(ToDate(view.dates->FromUtc(ToMoment(value.DateValue()))));
   const String plain = name.empty() ? ValueForJSON(value, field.type).AsText() : name;
   return isForUrl ? PercentEncode(plain) : EscapeHtml(plain);
 }
@@ -35,7 +38,6 @@ String ValueText(const TableInfo& table, IRow* row, const Field& field, bool isF
 String FillIn(const LayerView& view, IRow* row, bool isForUrl) {
   const std::string_view content = view.layer->Definition().popupContent;
   const Fields& published = view.published;
-  const TableInfoPtr table = view.table->Info();
   String text;
   for (size_t at = 0; at < content.size(); ++at) {
     const size_t end = content[at] == '{' ? content.find('}', at) : content.npos;
@@ -44,19 +46,18 @@ String FillIn(const LayerView& view, IRow* row, bool isForUrl) {
       text += content[at];
       continue;
     }
-    text += ValueText(*table, row, published[field], isForUrl);
+    text += ValueText(view, row, published[field], isForUrl);
     at = end;
   }
   return text;
 }
 
 String TableOfValues(const LayerView& view, IRow* row) {
-  const TableInfoPtr table = view.table->Info();
   String text = "<table>";
   for (const Field& field : view.published) {
     if (!IsShown(field)) continue;
     text += "<tr><th>" + EscapeHtml(field.alias.empty() ? field.name : field.alias) + "</th><td>" +
-            ValueText(*table, row, field, false) + "</td></tr>";
+            ValueText(view, row, field, false) + "</td></tr>";
   }
   return text + "</table>";
 }

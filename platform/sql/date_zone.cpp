@@ -12,22 +12,22 @@ namespace {
 
 // Before the name of a zone whose clocks keep standard time all year.
 constexpr char kWithoutSummerTime = '-';
+constexpr std::string_view kUtc = "UTC";
+
+String NameOf(ITimeReference* zone) {
+  String name;
+  bool hasSummerTime = true;
+  ThrowIfFailed(zone->GetIanaName(&name));
+  ThrowIfFailed(zone->GetRespectsDaylightSavingTime(&hasSummerTime));
+  if (name == "Etc/UTC") return String(kUtc);
+  return hasSummerTime ? name : kWithoutSummerTime + name;
+}
 
 }  // namespace
 
-DateZonePtr DateZone::Of(ITimeReference* zone, std::vector<String> utcFields) {
-  String name;
-  bool hasSummerTime = true;
-  if (!zone || Failed(zone->GetIanaName(&name)) || Failed(zone->GetRespectsDaylightSavingTime(&hasSummerTime)) ||
-      name == "UTC" || name == "Etc/UTC") {
-    return nullptr;
-  }
-  if (!hasSummerTime) name.insert(name.begin(), kWithoutSummerTime);
-  return std::make_shared<const DateZone>(zone, std::move(name), std::move(utcFields));
-}
-
 // SQLite asks anew in each run of a statement, and to look a zone up takes longer than a small search.
 DateZonePtr DateZone::Named(std::string_view name) {
+  if (name.empty() || name == kUtc) return nullptr;
   static std::mutex mutex;
   static std::map<String, DateZonePtr, std::less<>> known;
   const std::scoped_lock lock(mutex);
@@ -39,11 +39,20 @@ DateZonePtr DateZone::Named(std::string_view name) {
       Failed(zone->PutRespectsDaylightSavingTime(hasSummerTime))) {
     return nullptr;
   }
-  return known.emplace(name, Of(zone)).first->second;
+  // Zones are compared by their names, and some have several.
+  String own = NameOf(zone);
+  return known[String(name)] =
+             own == kUtc ? nullptr : std::make_shared<const DateZone>(std::move(zone), std::move(own));
 }
 
-DateZone::DateZone(ITimeReference* zone, String name, std::vector<String> utcFields)
-    : m_zone(zone), m_name(std::move(name)), m_utcFields(std::move(utcFields)) {}
+DateZonePtr DateZone::Of(ITimeReference* zone) { return zone ? Named(NameOf(zone)) : nullptr; }
+
+DateZonePtr DateZone::But(const DateZonePtr& zone, std::vector<String> utcFields) {
+  return zone ? std::make_shared<const DateZone>(zone->m_zone, zone->m_name, std::move(utcFields)) : nullptr;
+}
+
+DateZone::DateZone(ComPtr<ITimeReference> zone, String name, std::vector<String> utcFields)
+    : m_zone(std::move(zone)), m_name(std::move(name)), m_utcFields(std::move(utcFields)) {}
 
 bool DateZone::IsUtcField(std::string_view name) const {
   return std::ranges::any_of(m_utcFields, [&](const String& field) { return EqualNoCase(field, name); });

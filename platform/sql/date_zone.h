@@ -16,12 +16,13 @@ using DateZonePtr = std::shared_ptr<const DateZone>;
 // a text with an offset, a time stamp of editor tracking) must be brought together with them before the two meet.
 class DateZone {
  public:
-  // `utcFields` are stored in UTC all the same.
-  static DateZonePtr Of(ITimeReference* zone, std::vector<String> utcFields = {});
-  // By the name of another, without its fields.
+  // Null for UTC, for no name and for an unknown one.
   static DateZonePtr Named(std::string_view name);
+  static DateZonePtr Of(ITimeReference* zone);
+  // The same zone for columns of which `utcFields` are stored in UTC all the same.
+  static DateZonePtr But(const DateZonePtr& zone, std::vector<String> utcFields);
 
-  DateZone(ITimeReference* zone, String name, std::vector<String> utcFields);
+  DateZone(ComPtr<ITimeReference> zone, String name, std::vector<String> utcFields = {});
 
   const String& Name() const { return m_name; }
   bool IsUtcField(std::string_view name) const;

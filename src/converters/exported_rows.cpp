@@ -37,20 +37,8 @@ ExportedRows::ExportedRows(const ExportedLayer& layer, const Options& options) {
     if (field.type == FieldType::Geometry) field.geometryType = layer.layer->geometry.geometryType;
     if (m_codes && m_codes->Translates(m_positions.back())) field.type = FieldType::String;
   }
-  ChooseZone(*layer.layer, options.datesAreDays);
-}
-
-void ExportedRows::ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays) {
-  ComPtr<ITimeReference> utc;
-  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  if (!datesAreDays) {
-    m_time = CreateTimeTransformers(layer, m_fields, utc);
-    return;
-  }
-  std::vector<int> stamps;
-  for (const String& name : UtcFields(layer.tracking.editorTrackingInfo)) stamps.push_back(m_fields.Find(name));
-  ITimeReference* const ofMap = layer.time.isTimeReferenceUnknown ? nullptr : layer.time.dateFieldsTimeReference.Get();
-  ThrowIfFailed(CreateTimeTransformer(stamps, utc, ofMap, m_time.dateFields.Out()));
+  const DateZonePtr& stored = layer.layer->time.dates;
+  m_dates = FindDateWays(m_fields, stored, options.datesAreDays ? stored : nullptr);
 }
 
 void ExportedRows::ForEach(const Visit& visit) {
@@ -59,7 +47,7 @@ void ExportedRows::ForEach(const Visit& visit) {
     for (size_t i = 0; i < cells.size(); ++i) {
       cells[i] = m_codes ? m_codes->TranslateValue(row, m_positions[i]) : row[m_positions[i]];
     }
-    ThrowIfFailed(m_time.Transform(cells));
+    TellDates(m_dates, cells);
     // In UTC the last day of the calendar may end behind it.
     for (Cell& cell : cells) {
       if (cell.kind == Cell::Date) cell.i = std::clamp(cell.i, kFirstMoment, kLastMoment);

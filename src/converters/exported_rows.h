@@ -7,7 +7,7 @@
 #include "com/work.h"
 #include "converters/coded_values.h"
 #include "converters/conversion.h"
-#include "layer/output_encoding.h"
+#include "sql/date_ways.h"
 
 namespace orvane {
 
@@ -34,15 +34,13 @@ class ExportedRows {
   void ForEach(const Visit& visit);
 
  private:
-  void ChooseZone(const GraphicFeatureLayer& layer, bool datesAreDays);
-
   ComPtr<ICursor> m_cursor;
   ComPtr<ISpatialReference> m_reference;
   Fields m_fields;
   // Of each field among the cursor's.
   std::vector<int> m_positions;
   std::optional<CodedValueDomainFieldHelper> m_codes;
-  TimeTransformers m_time;
+  std::vector<DateWay> m_dates;
 };
 
 }  // namespace orvane

@@ -2,26 +2,18 @@
 
 #include <algorithm>
 
-#include "com/persist.h"
 #include "converters/format_converter.h"
 #include "geodatabase/fit_names.h"
 #include "layer/graphic_feature_layer.h"
-#include "layer/output_encoding.h"
 #include "map/kml_export.h"
 
 namespace orvane {
 namespace {
 
-RowHook PutDatesInUtc(const GraphicFeatureLayer& layer, const Fields& fields) {
-  ComPtr<ITimeReference> utc;
-  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  return [time = CreateTimeTransformers(layer, fields, utc)](std::span<Cell> cells) { return time.Transform(cells); };
-}
-
 void ExportLayer(const ExportedLayer& layer, const path& file) {
   const ComPtr<IMapLayer> copy = layer.layer->source.mapLayer->MakeCopy();
   copy->PutDataSource(layer.table);
-  ExportKmz(copy, layer.filter->Value(), file.native(), std::bind_front(PutDatesInUtc, std::cref(*layer.layer)));
+  ExportKmz(copy, layer.filter->Value(), file.native());
 }
 
 }  // namespace

@@ -69,15 +69,11 @@ bool IsMoment(const Variant& date) {
   return !parts || parts->hasOffset;
 }
 
-void MoveToZoneOfField(const GraphicFeatureLayer& layer, const PropertyInfo& field, Variant& moment) {
-  ComPtr<ITimeReference> utc;
-  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  const TimeTransformer transformer = CreateStoringTransformer(layer, field, utc);
-  const auto utcDate = transformer ? FitValue(moment, FieldType::Date) : std::nullopt;
+void MoveToZoneOfField(const GraphicFeatureLayer& layer, const Field& field, Variant& moment) {
+  const std::vector<DateWay> ways = FindDateWays(layer, {&field, 1});
+  const auto utcDate = ways.empty() ? std::nullopt : FitValue(moment, FieldType::Date);
   if (!utcDate || utcDate->IsNothing()) return;
-  Date date = utcDate->DateValue();
-  ThrowIfFailed(transformer->Transform(&date));
-  moment = Variant::FromDate(date);
+  moment = Variant::FromDate(ToDate(ways[0].Store(ToMoment(utcDate->DateValue()))));
 }
 
 // Whatever the client sent is read as a value of the field, and the literal is written anew from that.

@@ -6,7 +6,6 @@
 #include "geometry/encoding.h"
 #include "json/vocabulary.h"
 #include "request/uploads.h"
-#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -31,7 +30,6 @@ class PbfSource final : public EditSource {
   PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const LayerHeader* header, const ApplyEditsCall& call)
       : m_reader(std::move(reader)), m_features(features), m_answers(call.answers) {
     if (header) spatialReference = ReferenceOf(*header);
-    timeReference = ClientTimeReference();
   }
 
   bool Next(DataObject* row) override { return ReadNext(&PbfFeatureReader::Read, row); }

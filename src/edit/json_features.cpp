@@ -186,7 +186,6 @@ std::unique_ptr<EditSource> OpenJSONSource(const GraphicFeatureLayer& layer, std
   if (!reference) reference = inSR;
   auto source = std::make_unique<JSONSource>(layer, std::move(features), answers);
   source->spatialReference = reference;
-  ThrowIfFailed(CreateTimeReference("UTC", source->timeReference.Out()));
   return source;
 }
 

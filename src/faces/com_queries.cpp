@@ -91,7 +91,10 @@ ServiceData Query(GraphicOrvane& service, const ComQuery& query, const ComShapeO
     const DataObjectOptions conversion{.maxRecordCount = GetRecordLimit(layer, rows.filter, kPlainResult),
                                        .shapes = ShapesOf(shapes)};
     timer.StartSearch();
-    DataObjects objects = Query(layer, rows, conversion);
+    LayerQuery query = rows;
+    ComPtr<ITimeReference>& zone = query.filter.timeReference;
+    if (options.IsNative()) zone = ZoneOfNativeAnswer(layer, zone);
+    DataObjects objects = Query(layer, std::move(query), conversion);
     timer.StartAnswer();
     if (exceededTransferLimit) *exceededTransferLimit = objects.exceeded;
     return CreateFeatureSetData(service, layer, std::move(objects), conversion.shapes, options);
@@ -142,7 +145,7 @@ ServiceData QueryFromService(GraphicOrvane& service, std::string_view gdbVersion
     LayerQuery rows = LayerQueryOf(request, table, layer, place);
     rows.filter.outputReference = groups.spatialReference;
     // The first layer decides for all.
-    if (!groups.timeReference) groups.timeReference = ZoneOfAnswer(layer, nullptr);
+    if (groups.groups.empty() && options.IsNative()) groups.timeReference = ZoneOfNativeAnswer(layer, nullptr);
     rows.filter.timeReference = groups.timeReference;
     DataObjects objects = LoggingFailure(kQueryFromService2, [&] { return Query(layer, std::move(rows), conversion); });
     groups.exceeded = objects.exceeded;

@@ -8,6 +8,7 @@
 #include "layer/graphic_feature_layer.h"
 #include "layer/output_encoding.h"
 #include "layer/query_preparation.h"
+#include "layer/time_fields.h"
 #include "module/log.h"
 #include "request/request_values.h"
 
@@ -62,31 +63,24 @@ class Collector {
   struct Column {
     int position;
     const PropertyInfo* published;
-    ITimeValueTransformer* time;
+    // Null for one that is told as it is stored.
+    const DateWay* dates;
   };
 
   bool IsWanted(std::string_view name) const {
     return Trim(m_options.subFields) == "*" || IsInSubFields(m_options.subFields, name);
   }
 
-  ITimeValueTransformer* TransformerOf(int position) const {
-    for (ITimeValueTransformer* transformer : {m_time.timeAware.Get(), m_time.dateFields.Get()}) {
-      if (!transformer) continue;
-      const std::span<const int> columns = transformer->Columns();
-      if (std::find(columns.begin(), columns.end(), position) != columns.end()) return transformer;
-    }
-    return nullptr;
-  }
-
   void FindColumns(const Fields& fields) {
-    m_time = CreateTimeTransformers(m_layer, fields, m_options.timeReference);
+    m_dates = FindDateWays(m_layer, fields, m_options.timeReference);
     for (int position = 0; position < fields.Count(); ++position) {
       const Field& field = fields[position];
       if (!IsWanted(field.name)) continue;
       if (field.type == FieldType::Geometry) {
         m_readsShape = !m_layer.IsTable();
       } else if (const PropertyInfo* published = FindPropertyInfo(m_layer, field.name)) {
-        m_columns.push_back({position, published, TransformerOf(position)});
+        const auto dates = std::ranges::find(m_dates, position, &DateWay::column);
+        m_columns.push_back({position, published, dates == m_dates.end() ? nullptr : &*dates});
       }
     }
   }
@@ -95,10 +89,8 @@ class Collector {
     ThrowIfFailed(CreatePropertySet(object.properties.Out()));
     for (const Column& column : m_columns) {
       Variant value = row->GetValue(column.position);
-      if (column.time && value.Type() == VT_DATE) {
-        Date date = value.DateValue();
-        ThrowIfFailed(column.time->Transform(&date));
-        value = Variant::FromDate(date);
+      if (column.dates && value.Type() == VT_DATE) {
+        value = Variant::FromDate(ToDate(column.dates->Tell(ToMoment(value.DateValue()))));
       } else if (value.Type() == VT_BSTR) {
         value = EncodeText(m_layer, *column.published, value.Text());
       }
@@ -131,7 +123,7 @@ class Collector {
   const GraphicFeatureLayer& m_layer;
   const DataObjectOptions& m_options;
   const bool m_has3DObjects = Is3DObjectClass(m_layer.source.table);
-  TimeTransformers m_time;
+  std::vector<DateWay> m_dates;
   std::vector<Column> m_columns;
   bool m_readsShape = false;
   DataObjects m_found;

@@ -139,7 +139,7 @@ void InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
   if (layer.description.layerDrawingDescription) {
     LogStep(MethodOf(layer), "Generated Renderer Specific Information for Layer: %s.", layer.name);
   }
-  Step(layer, "InitializeTimeMetadata", [&] { InitializeTimeMetadata(layer, init.dateFieldsTimeReference); });
+  Step(layer, "InitializeTimeMetadata", [&] { InitializeTimeMetadata(layer); });
   AttachmentsStep(layer);
   Step(layer, "InitializeRelateInfos", [&] { InitializeRelateInfos(layer); });
   if (!init.skipEditorTracking) {

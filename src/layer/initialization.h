@@ -10,10 +10,9 @@ struct LayerInit {
   IMapServer* mapServer = nullptr;
   // It gives id and name.
   IMapLayer* mapLayer = nullptr;
-  // The service's zones; null for UTC.
+  // The service's zone for them; null for UTC.
   ITimeReference* editorTrackingTimeReference = nullptr;
   String editorTrackingTimeZone;
-  ITimeReference* dateFieldsTimeReference = nullptr;
   bool skipEditorTracking = false;
 };
 

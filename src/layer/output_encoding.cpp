@@ -12,12 +12,10 @@ namespace {
 
 // What is done to each row on its way out; columns are positions in the row.
 struct OutputEncoder {
-  bool HasWork() const {
-    return time.timeAware || time.dateFields || !userColumns.empty() || !untrustedColumns.empty();
-  }
+  bool HasWork() const { return !dates.empty() || !userColumns.empty() || !untrustedColumns.empty(); }
 
   HRESULT operator()(std::span<Cell> cells) {
-    RETURN_IF_FAILED(time.Transform(cells));
+    TellDates(dates, cells);
     for (const int column : userColumns) {
       if (cells[column].kind == Cell::Text && IsAnonymous(cells[column].View())) cells[column] = Cell::OfText("");
     }
@@ -30,7 +28,7 @@ struct OutputEncoder {
     return S_OK;
   }
 
-  TimeTransformers time;
+  std::vector<DateWay> dates;
   std::vector<int> userColumns, untrustedColumns;
   std::forward_list<String> encodedTexts;
 };
@@ -60,20 +58,9 @@ std::vector<int> UntrustedColumns(const GraphicFeatureLayer& layer, const Fields
 
 }  // namespace
 
-HRESULT TimeTransformers::Transform(std::span<Cell> cells) const {
-  if (timeAware) RETURN_IF_FAILED(timeAware->Transform(cells));
-  return dateFields ? dateFields->Transform(cells) : S_OK;
-}
-
-TimeTransformers CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields,
-                                        ITimeReference* client) {
-  return {CreateTimeAwareTimeTransformer(layer, fields, client, TimeDirection::ToClient),
-          CreateDateFieldsTransformer(layer, fields, client, TimeDirection::ToClient)};
-}
-
 RowHook MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client) {
   OutputEncoder encoder;
-  encoder.time = CreateTimeTransformers(layer, fields, client);
+  encoder.dates = FindDateWays(layer, fields, client);
   encoder.userColumns = UserColumns(layer.tracking.editorTrackingInfo, fields);
   encoder.untrustedColumns = UntrustedColumns(layer, fields);
   return encoder.HasWork() ? RowHook(std::move(encoder)) : RowHook();

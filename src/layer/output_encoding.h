@@ -3,8 +3,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/time.h"
 #include "geodatabase/feature_writers.h"
-#include "geodatabase/time_transformer.h"
 #include "module/platform.h"
 
 // What happens to values on their way out: time zones, anonymous editors, markup.
@@ -13,20 +13,10 @@ namespace orvane {
 class GraphicFeatureLayer;
 struct PropertyInfo;
 
-// What brings the dates of rows with the columns `fields` into the client's zone. Either is null when it has nothing to
-// do, both for a null `client`.
-struct TimeTransformers {
-  // For a RowHook.
-  HRESULT Transform(std::span<Cell> cells) const;
-
-  ComPtr<ITimeValueTransformer> timeAware, dateFields;
-};
-TimeTransformers CreateTimeTransformers(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client);
-
-// For FeatureJSON and FeaturePBF over rows with the columns `fields`: dates go into the client's zone (may be null),
+// For FeatureJSON and FeaturePBF over rows with the columns `fields`: dates go into the client's zone (null: UTC),
 // anonymous creators and editors become empty, and script in untrusted texts is made harmless. The hook is empty when
 // none of this applies, and does not refer to the layer.
-RowHook MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client);
+RowHook MakeOutputHook(const GraphicFeatureLayer& layer, const Fields& fields, ITimeReference* client = nullptr);
 
 // A single text of that field as the hook would leave it.
 String EncodeText(const GraphicFeatureLayer& layer, const PropertyInfo& field, std::string_view text);

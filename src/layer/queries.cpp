@@ -5,7 +5,6 @@
 #include "geodatabase/each_row.h"
 #include "geometry/stored.h"
 #include "layer/membership.h"
-#include "layer/time_fields.h"
 #include "layer/versioning.h"
 #include "map/analyses.h"
 #include "module/log.h"
@@ -100,7 +99,7 @@ DataObjects Query(const GraphicFeatureLayer& layer, LayerQuery query, DataObject
   const QueryFilter& filter = query.filter;
   options.method = "GraphicFeatureLayer::Query";
   options.subFields = Trim(filter.subFields).empty() ? "*" : std::string_view(filter.subFields);
-  options.timeReference = ZoneOfAnswer(layer, filter.timeReference);
+  options.timeReference = filter.timeReference;
   if (filter.count >= 0 && filter.count < options.maxRecordCount) {
     options.maxRecordCount = static_cast<int32_t>(filter.count);
   }

@@ -46,7 +46,6 @@ ClientScope ScopeOf(const GraphicFeatureLayer& layer, const LayerQuery& query, C
   if (time.supportsTime) {
     scope.startField = time.startTimeFieldName;
     scope.endField = time.endTimeFieldName;
-    if (!time.isTimeReferenceUnknown) scope.timeZone = time.timeReference;
   }
   return scope;
 }

@@ -4,7 +4,6 @@
 #include <map>
 #include <unordered_map>
 
-#include "layer/time_fields.h"
 #include "layer/versioned_table.h"
 #include "module/log.h"
 
@@ -272,7 +271,6 @@ DataObjectGroupArray ReadObjects(const GraphicFeatureLayer& related, const Relat
   DataObjectOptions options = query.options;
   options.method = kQueryRelatedObjects;
   options.subFields = rows.filter.subFields;
-  options.timeReference = ZoneOfAnswer(related, options.timeReference);
   const DataObjectArray objects = ObtainDataObjectArray(related, cursor, options).objects;
   // They came by ascending id, so each stands where its id does.
   const std::span<const int64_t> ids = selected.Items();
@@ -292,8 +290,7 @@ DataObjectGroupArray ReadObjects(const GraphicFeatureLayer& related, const Relat
 DataObjectGroups QueryRelatedObjects(const GraphicFeatureLayer& source, const RelateInfo& relation,
                                      const GraphicFeatureLayer& related, const RelatedQuery& query) {
   if (query.options.maxRecordCount < 0) Fail(E_INVALIDARG);
-  DataObjectGroups answer{
-      {}, ChooseOutputReference(source, related, query), ZoneOfAnswer(related, query.options.timeReference)};
+  DataObjectGroups answer{{}, ChooseOutputReference(source, related, query), query.options.timeReference};
   const ComPtr<IRelationshipClass> relationship = OpenRelationship(source, relation, related, query);
   const IdSet sources = FilterAccessibleIds(source, query, kRelatedRules, query.objectIds);
   ManyRelated many(related, query, relation, relationship);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "geodatabase/dates.h"
 #include "geodatabase/names.h"
-#include "geodatabase/time_transformer.h"
 #include "layer/feature_types.h"
 #include "layer/fields.h"
 #include "module/log.h"

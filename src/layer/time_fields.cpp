@@ -1,18 +1,11 @@
 #include "layer/time_fields.h"
 
+#include "geodatabase/dates.h"
 #include "map/map_layer.h"
 #include "module/log.h"
 
 namespace orvane {
 namespace {
-
-TimeTransformer CreateTransformer(std::span<const int> columns, ITimeReference* stored, ITimeReference* client,
-                                  TimeDirection direction) {
-  TimeTransformer transformer;
-  if (direction == TimeDirection::FromClient) std::swap(stored, client);
-  ThrowIfFailed(CreateTimeTransformer(columns, stored, client, transformer.Out()));
-  return transformer;
-}
 
 // What the schema says of dates goes out as the rows do.
 void TellSchemaInUtc(GraphicFeatureLayer& layer) {
@@ -34,12 +27,11 @@ void TellSchemaInUtc(GraphicFeatureLayer& layer) {
 
 }  // namespace
 
-void InitializeTimeMetadata(GraphicFeatureLayer& layer, ITimeReference* ofService) {
+void InitializeTimeMetadata(GraphicFeatureLayer& layer) {
   LayerTimeInfo& time = layer.time;
   IMapServer* map = layer.source.mapServer;
   time.isTimeReferenceUnknown = map->DatesInUnknownTimeZone();
   time.dateFieldsTimeReference = map->GetTimeReference(layer.id);
-  if (!time.dateFieldsTimeReference) time.dateFieldsTimeReference = ofService;
   if (!time.isTimeReferenceUnknown) {
     time.preferredTimeReference = map->GetPreferredTimeReference(layer.id);
   }
@@ -70,16 +62,7 @@ void InitializeDateFields(GraphicFeatureLayer& layer) {
     }
     layer.time.dateFields.insert(field.name);
   }
-
-  // As they come out: the layer's time fields without a zone of their own are told as they are stored.
-  std::vector<String> inUtc = UtcFields(tracking);
-  if (!layer.time.timeReference) {
-    inUtc.push_back(layer.time.startTimeFieldName);
-    inUtc.push_back(layer.time.endTimeFieldName);
-  }
-  layer.time.dates =
-      layer.time.isTimeReferenceUnknown ? nullptr : DateZone::Of(layer.time.dateFieldsTimeReference, std::move(inUtc));
-
+  layer.time.dates = layer.source.mapLayer->GetDates();
   TellSchemaInUtc(layer);
   const std::vector<String> names(layer.time.dateFields.begin(), layer.time.dateFields.end());
   LogMessage(kLogStep, "GraphicFeatureLayer::InitializeDateFields", LogCode::DateFields,
@@ -91,39 +74,14 @@ bool IsTimeField(const GraphicFeatureLayer& layer, std::string_view name) {
          (EqualNoCase(name, layer.time.startTimeFieldName) || EqualNoCase(name, layer.time.endTimeFieldName));
 }
 
-bool RequiresDateFieldsTimeTransformation(const GraphicFeatureLayer& layer) {
-  return !layer.time.dateFields.empty() && layer.time.dateFieldsTimeReference && !layer.time.isTimeReferenceUnknown;
+std::vector<DateWay> FindDateWays(const GraphicFeatureLayer& layer, std::span<const Field> fields,
+                                  ITimeReference* client) {
+  if (layer.time.isTimeReferenceUnknown) return {};
+  return kelvo::FindDateWays(fields, layer.time.dates, DateZone::Of(client));
 }
 
-ITimeReference* ZoneOfAnswer(const GraphicFeatureLayer& layer, ITimeReference* client) {
+ITimeReference* ZoneOfNativeAnswer(const GraphicFeatureLayer& layer, ITimeReference* client) {
   return client || !layer.time.dates ? client : layer.time.dateFieldsTimeReference.Get();
-}
-
-TimeTransformer CreateTimeAwareTimeTransformer(const GraphicFeatureLayer& layer, const Fields& fields,
-                                               ITimeReference* client, TimeDirection direction) {
-  const LayerTimeInfo& time = layer.time;
-  std::vector<int> columns;
-  for (int i = 0; i < fields.Count(); ++i) {
-    if (fields[i].type == FieldType::Date && IsTimeField(layer, fields[i].name)) columns.push_back(i);
-  }
-  if (!time.supportsTime || time.isTimeReferenceUnknown || columns.empty()) return nullptr;
-  return CreateTransformer(columns, time.timeReference, client, direction);
-}
-
-TimeTransformer CreateDateFieldsTransformer(const GraphicFeatureLayer& layer, const Fields& fields,
-                                            ITimeReference* client, TimeDirection direction) {
-  std::vector<int> columns;
-  for (const String& name : layer.time.dateFields) {
-    if (const int column = fields.Find(name); column >= 0) columns.push_back(column);
-  }
-  if (!RequiresDateFieldsTimeTransformation(layer) || columns.empty()) return nullptr;
-  return CreateTransformer(columns, layer.time.dateFieldsTimeReference, client, direction);
-}
-
-TimeTransformer CreateStoringTransformer(const GraphicFeatureLayer& layer, const Field& field, ITimeReference* client) {
-  return IsTimeField(layer, field.name)
-             ? CreateTimeAwareTimeTransformer(layer, {field}, client, TimeDirection::FromClient)
-             : CreateDateFieldsTransformer(layer, {field}, client, TimeDirection::FromClient);
 }
 
 }  // namespace orvane

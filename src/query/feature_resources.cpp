@@ -8,7 +8,6 @@
 #include "request/answers.h"
 #include "request/output_files.h"
 #include "rest/metering.h"
-#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 #include "writers/json_serializer.h"
 
@@ -124,7 +123,6 @@ DataObjects FeatureResource::QueryFeature(int64_t id) const {
   if (id < 0) return {};
   LayerQuery query{Request()};
   query.filter.ids.emplace().Add(id);
-  query.filter.timeReference = ClientTimeReference();
   return Query(*m_layer, std::move(query), {.maxRecordCount = 1, .shapes = m_parameters});
 }
 

@@ -4,11 +4,11 @@
 #include "json/vocabulary.h"
 #include "layer/fields.h"
 #include "layer/relations.h"
+#include "layer/time_fields.h"
 #include "query/handlers.h"
 #include "query/layer_read.h"
 #include "request/answers.h"
 #include "request/request_values.h"
-#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -19,8 +19,6 @@ struct RelatedRecordsParameters : RequestParameters, StateParameters, PageParame
   int32_t relationshipId = -1;
   String definitionExpression, outFields;
   bool returnGeometry = true, returnCountOnly = false, groupBySourceOIDs = true, timeReferenceUnknownClient = false;
-  // Not from the request.
-  ComPtr<ITimeReference> timeReference = ClientTimeReference();
 };
 
 namespace {
@@ -71,7 +69,6 @@ RelatedQuery RelatedQueryOf(const RelatedRecordsParameters& parameters) {
   if (parameters.Offset() > 0) query.resultOffset = parameters.Offset();
   if (parameters.Count() > 0) query.resultRecordCount = parameters.Count();
   query.options.shapes = parameters;
-  query.options.timeReference = parameters.timeReference;
   return query;
 }
 
@@ -93,6 +90,8 @@ ServiceData QueryRelatedObjects_Internal(GraphicOrvane& service, RelatedRecordsR
     const GraphicFeatureLayer& related = FindRelatedLayer(service, relation);
     query.outFields = GetSubFieldsList(related, query.outFields, request.returnGeometry);
     query.options.maxRecordCount = GetMaxRecordCount(service);
+    ITimeReference*& zone = query.options.timeReference;
+    if (options.IsNative()) zone = ZoneOfNativeAnswer(related, zone);
     return CreateRelatedRecordsData(service, related, QueryRelatedObjects(source, *relation, related, query),
                                     {query.options.shapes, request.groupBySourceOIDs, query.returnCountOnly}, options);
   };

@@ -89,7 +89,6 @@ class EditedRowReader {
 String WrittenFeatures(const GraphicOrvane& service, const GraphicFeatureLayer& layer, const EditedRows& rows,
                        ISpatialReference* reference, int32_t multipatchOption) {
   EditedRowOptions options;
-  ThrowIfFailed(CreateTimeReference("UTC", options.timeReference.Out()));
   options.applyScale = service.settings.applyScaleToFloatingPointFieldsInJSONServiceEdits;
   JSONWriter writer;
   writer.StartObject();

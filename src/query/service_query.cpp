@@ -10,7 +10,6 @@
 #include "query/query_answers.h"
 #include "request/answers.h"
 #include "rest/metering.h"
-#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 #include "writers/json_serializer.h"
 
@@ -58,11 +57,7 @@ void AddCriteria(const GraphicOrvane& service, const LayerDefinition& definition
   const bool wantsFeatures = !parameters.returnCountOnly && !parameters.returnIdsOnly && !parameters.returnExtentOnly;
   filter.where = definition.where;
   filter.distinct = parameters.returnDistinctValues;
-  filter.timeReference = ClientTimeReference();
-  if (layer.time.supportsTime && parameters.time) {
-    filter.time = parameters.time;
-    ThrowIfFailed(filter.time->PutTimeReference(filter.timeReference));
-  }
+  if (layer.time.supportsTime) filter.time = parameters.time;
   if (!layer.IsTable() && wantsFeatures && parameters.returnGeometry && IsGiven(parameters.input, c_outSR)) {
     filter.outputReference = ChooseOutputReference(service, parameters.outSR, kQueryFromServiceOperation);
   }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/caller.h"
-#include "com/class_table.h"
 #include "layer/fields.h"
 #include "layer/full_text.h"
 #include "layer/graphic_feature_layer.h"
@@ -21,9 +20,7 @@ void ReadCondition(const GraphicFeatureLayer& layer, QueryFilter& filter) {
 QueryFilter FilterWithCriteria(const RowCriteria& criteria, const GraphicFeatureLayer& layer) {
   QueryFilter filter = FilterOf(criteria, MapReferenceOf(layer));
   ReadCondition(layer, filter);
-  filter.timeReference = ClientTimeReference();
   filter.time = criteria.time;
-  if (filter.time) ThrowIfFailed(filter.time->PutTimeReference(filter.timeReference));
   // Its failure is the client's fault.
   if (criteria.fullText && Failed(Guarded([&] { AddTextSearch(*criteria.fullText, layer, filter); }))) {
     Fail(E_INVALIDARG);
@@ -65,12 +62,6 @@ void SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& 
 }
 
 }  // namespace
-
-ComPtr<ITimeReference> ClientTimeReference() {
-  ComPtr<ITimeReference> utc;
-  ThrowIfFailed(CreateObject(kTimeReferenceClass, utc.Out()));
-  return utc;
-}
 
 QueryFilter SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,
                              int32_t maxRecordCount) {

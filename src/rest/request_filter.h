@@ -8,9 +8,6 @@ namespace orvane {
 
 class GraphicFeatureLayer;
 
-// In which clients send and get dates: UTC.
-ComPtr<ITimeReference> ClientTimeReference();
-
 // The filter of a layer's query: the criteria, full text and time among them, with the geometry buffered by "distance";
 // then distinct, fields, output reference, order and page. Condition and order name published fields only.
 QueryFilter SetupQueryFilter(const QueryParameters& parameters, bool geoJsonOutput, const GraphicFeatureLayer& layer,

@@ -28,11 +28,7 @@ OutputRules OutputRulesOf(const GraphicOrvane& service) {
   return [&service](int32_t layerId, const Field& field, RowHook* hook) {
     const GraphicFeatureLayer* layer = service.layers.GetLayer(layerId);
     if (!layer) return S_FALSE;
-    return GuardedOut(hook, [&] {
-      ComPtr<ITimeReference> utc;
-      ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-      return MakeOutputHook(*layer, {field}, utc);
-    });
+    return GuardedOut(hook, [&] { return MakeOutputHook(*layer, {field}); });
   };
 }
 

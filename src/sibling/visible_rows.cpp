@@ -18,9 +18,7 @@ constexpr char kFeatureServiceType[] = "Orvane";
 RowHook MakeHook(const GraphicOrvane* service, const LayerView& view) {
   const GraphicFeatureLayer* layer = service ? service->layers.GetLayer(view.layer->Info().id) : nullptr;
   if (!layer) return MakeResultHook(view, std::vector(view.published.begin(), view.published.end()));
-  ComPtr<ITimeReference> utc;
-  ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-  return MakeOutputHook(*layer, view.published, utc);
+  return MakeOutputHook(*layer, view.published);
 }
 
 // Adds the datum transformation that the map chooses.

@@ -10,7 +10,6 @@ namespace orvane {
 
 void WriteFeatures(const GraphicFeatureLayer& layer, ICursor& rows, QueryFilter filter, JSONWriter& writer,
                    const Work<void(int64_t id)>& beforeRow) {
-  ThrowIfFailed(CreateTimeReference("UTC", filter.timeReference.Out()));
   const ShapeParameters shapes{.returnZ = true, .returnM = true, .multipatchOption = MultipatchOption::EmbedMaterials};
   RowLayout layout = LayOutRows(layer, &rows, filter, {.shapes = shapes});
   FeatureJSON features(writer, *layout.format.presentedFields, layout.format, std::move(layout.hook));

@@ -1,7 +1,7 @@
 #include "writers/domains.h"
 
+#include "geodatabase/dates.h"
 #include "geodatabase/json_requests.h"
-#include "geodatabase/time_transformer.h"
 #include "layer/fields.h"
 
 namespace orvane {

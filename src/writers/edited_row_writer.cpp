@@ -27,7 +27,7 @@ EditedRowWriter::EditedRowWriter(JSONWriter& writer, const GraphicFeatureLayer& 
                                  const EditedRowOptions& options)
     : m_target(options.spatialReference),
       m_features(writer, layer.fields.published, FormatOf(layer, shapes, options),
-                 MakeOutputHook(layer, layer.fields.published, options.timeReference)) {}
+                 MakeOutputHook(layer, layer.fields.published)) {}
 
 void EditedRowWriter::Write(IRow* row) {
   if (!row) Fail(E_POINTER);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "base/time.h"
 #include "geodatabase/feature_writers.h"
 #include "map/query_parameters.h"
 #include "module/platform.h"
@@ -14,8 +13,6 @@ class GraphicFeatureLayer;
 struct EditedRowOptions {
   // The rows are projected into it; null leaves them in the data's.
   ComPtr<ISpatialReference> spatialReference;
-  // The zone of the dates written; null leaves them as they are stored.
-  ComPtr<ITimeReference> timeReference;
   // The service's applyScaleToFloatingPointFieldsInJSONServiceEdits.
   bool applyScale = false;
 };

@@ -1,7 +1,7 @@
 #include "writers/layer_description.h"
 
+#include "geodatabase/dates.h"
 #include "geodatabase/history.h"
-#include "geodatabase/time_transformer.h"
 #include "geodatabase/work.h"
 #include "host/environment.h"
 #include "json/vocabulary.h"

@@ -107,12 +107,9 @@ TEST_F(Mapper, AnUpdateTouchesOnlyWhatIsGivenAndPublished) {
 }
 
 TEST_F(Mapper, MovesDatesAndShapesIntoTheClassesTerms) {
-  ComPtr<ITimeReference> berlin, utc;
-  Must(CreateTimeReference("Europe/Berlin", berlin.Out()));
-  Must(CreateTimeReference("UTC", utc.Out()));
   RowMapping how;
   how.reference = Reference(4326);
-  Must(CreateTimeTransformer(std::vector{pipes->Info()->fields.Find("laid")}, berlin, utc, how.dates.Out()));
+  how.dates = FindDateWays(pipes->Info()->fields, nullptr, DateZone::Named("Europe/Berlin"));
   ASSERT_EQ(Edit(pipes, how, 0, {{"name", "a"}, {"laid", "2020-07-01T12:00:00"}}, Line({{0, 0}, {1, 0}})), "");
   EXPECT_THAT(Rows(pipes, "laid"), ElementsAre("2020-07-01 10:00:00"));
   EXPECT_NEAR(ShapeOf(ValueOf(pipes, 1, "shape")).VertexAt(1).x, 111319.49, 0.01);

@@ -145,12 +145,9 @@ TEST_F(LayerModel, DatesMoveBetweenTheStoredZoneAndTheClients) {
                           {.name = "created", .type = FieldType::Date}};
   constexpr Moment kHour = 3'600'000, kNoon = 1'600'000'000'000;
   Cell cells[] = {Cell::OfDate(kNoon), Cell::OfDate(kNoon), Cell::OfDate(kNoon)};
-  const auto dates = CreateDateFieldsTransformer(*table, columns, Zone("UTC"), TimeDirection::ToClient);
-  const auto times = CreateTimeAwareTimeTransformer(*table, columns, Zone("UTC"), TimeDirection::FromClient);
-  EXPECT_OK(dates->Transform(cells));
-  EXPECT_OK(times->Transform(cells));
+  TellDates(FindDateWays(*table, columns), cells);
   EXPECT_THAT((std::vector{cells[0].i, cells[1].i, cells[2].i}),
-              ElementsAre(kNoon - 9 * kHour, kNoon + 9 * kHour, kNoon));
+              ElementsAre(kNoon - 9 * kHour, kNoon - 9 * kHour, kNoon));
 }
 
 TEST_F(LayerModel, TheTimeExtentOfOneUserIsNotKeptForTheNext) {

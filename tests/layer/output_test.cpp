@@ -27,14 +27,12 @@ class Output : public ::testing::Test {
              {{"name", name}, {"secret", "x"}, {"dug", Variant::FromDate(ToDate(kNoon))}, {"shape", Point(1, 2)}});
     }
     layer = PublishWells(data, "Europe/Berlin");
-    Must(CreateTimeReference("UTC", utc.Out()));
   }
 
   ComPtr<ICursor> AllRows() { return layer->source.table->Search(); }
 
   TestGeodatabase data;
   ComPtr<GraphicFeatureLayer> layer;
-  ComPtr<ITimeReference> utc;
 };
 
 TEST_F(Output, TheHookEncodesScriptBlanksAnonymousUsersAndMovesDates) {
@@ -45,7 +43,7 @@ TEST_F(Output, TheHookEncodesScriptBlanksAnonymousUsersAndMovesDates) {
   const auto passed = [&] {
     Cell cells[] = {Cell::OfText("<script>"), Cell::OfText("anonymous"), Cell::OfText("ann"), Cell::OfDate(kNoon)};
     // It keeps the new texts.
-    const RowHook hook = MakeOutputHook(*layer, fields, utc);
+    const RowHook hook = MakeOutputHook(*layer, fields);
     Must(hook(cells));
     return Format("%s|%s|%s|%d", cells[0].View(), cells[1].View(), cells[2].View(), kNoon - cells[3].i);
   };
@@ -78,7 +76,7 @@ TEST_F(Output, DataObjectsStopAtTheMaximumAndHoldOnlyPublishedFields) {
 }
 
 TEST_F(Output, DataObjectsHaveTheFieldsAskedForAndDatesInTheClientsZone) {
-  const DataObjectOptions options{.subFields = "name,dug", .timeReference = utc, .maxRecordCount = 2};
+  const DataObjectOptions options{.subFields = "name,dug", .maxRecordCount = 2};
   const DataObjects found = ObtainDataObjectArray(*layer, AllRows(), options);
   const DataObjectArray& objects = found.objects;
   ASSERT_EQ(objects.size(), 2u);

@@ -89,7 +89,7 @@ TEST_F(RowEdits, ShapesAndDatesArriveInTheDatasTerms) {
   LoadMap(R"("spatialReference": 4326, "layers": [{"id": 0, "name": "wells", "source": "wells"}])");
   ComPtr<ITimeReference> tokyo;
   Must(CreateTimeReference("Asia/Tokyo", tokyo.Out()));
-  init.dateFieldsTimeReference = tokyo;
+  map->PutZoneOfService(tokyo);
   const auto layer = Started(0);
   DataObjects rows = Objects({{{"shape", Point(1, 0)}, {"dug", int64_t{0}}}});
   ASSERT_OK(AddRows(*layer, rows));

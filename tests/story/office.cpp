@@ -114,6 +114,13 @@ HttpResult Office::Ask(std::string_view server, std::string_view resource, const
   return Client(server).Post(resource, form);
 }
 
+String Office::Send(std::string_view message) const {
+  HttpClient client(m_program->Url());
+  client.headers = {"Authorization: Bearer " + user};
+  const String envelope = Format("<Envelope><Body>%s</Body></Envelope>", message);
+  return Done(client.PostBody("/services/office/Orvane", envelope, "text/xml")).body;
+}
+
 HttpResult Office::Fetch(const String& url) const {
   HttpClient client(url);
   client.headers = {"Authorization: Bearer " + user};

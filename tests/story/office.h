@@ -67,6 +67,8 @@ class Office : public ::testing::Test {
   void StopServing();
 
   HttpResult Ask(std::string_view server, std::string_view resource, const Parameters& form = {}) const;
+  // A SOAP message to the feature service; gives the answer.
+  String Send(std::string_view message) const;
   HttpResult Fetch(const String& url) const;
   // The result of the job that this answer names.
   HttpResult AwaitResult(const HttpResult& submitted) const;

@@ -1,32 +1,54 @@
 // One moment on every road, where the dates lie in the file as the clocks of Berlin show them.
 
+#include <array>
+
 #include "base/text.h"
 #include "geodatabase/features.pb.h"
 #include "office.h"
 #include "support/gdal.h"
+#include "support/test_service.h"
 
 namespace kelvo::test {
 namespace {
 
 using ::testing::AllOf;
 using ::testing::HasSubstr;
-using Story = Office;
 
-// In summer, when it is the next day in Berlin already, and in winter.
+// Who says that it is Berlin: the map, the layer or the service.
+struct Naming {
+  String map, layer, service;
+};
+
+const Naming kNamings[] = {
+    {R"("timeZone": "Europe/Berlin", )", "", ""},
+    {R"("timeZone": "America/New_York", )", R"(, "time": {"start": "seen", "timeZone": "Europe/Berlin"})", ""},
+    {"", R"(, "time": {"start": "seen"})", R"(, "extensions": {"Orvane": {
+        "capabilities": "Query,Create,Update,Delete,Uploads,Append,Extract,Sync,ChangeTracking",
+        "properties": {"dateFieldsTimezoneID": "Europe/Berlin", "dateFieldsRespectsDayLightSavingTime": true}}})"}};
+
+class OneMoment : public Office, public ::testing::WithParamInterface<Naming> {};
+
+INSTANTIATE_TEST_SUITE_P(NamedBy, OneMoment, ::testing::ValuesIn(kNamings), [](const auto& naming) {
+  return String(std::array{"Map", "Layer", "Service"}[naming.index]);
+});
+
+// Of both fields: in summer, when it is the next day in Berlin already, and in winter.
 constexpr char kSeen[] = "1719873000000,1705314600000";
 
 constexpr char kStoreAsBerlinShowsThem[] = R"py(
 from datetime import datetime
 from zoneinfo import ZoneInfo
-for sql in "ALTER TABLE wells ADD COLUMN seen DATETIME", "DELETE FROM wells WHERE name = 'three'":
+for sql in ("ALTER TABLE wells ADD COLUMN seen DATETIME", "ALTER TABLE wells ADD COLUMN created DATETIME",
+            "DELETE FROM wells WHERE name = 'three'"):
     data.ExecuteSQL(sql)
 for name, seconds in ("one", 1719873000), ("two", 1705314600):
-    local = datetime.fromtimestamp(seconds, ZoneInfo("Europe/Berlin")).isoformat(" ")[:19]
-    data.ExecuteSQL(f"UPDATE wells SET seen = '{local}' WHERE name = '{name}'")
+    seen, created = (datetime.fromtimestamp(seconds, ZoneInfo(zone)).isoformat(" ")[:19]
+                     for zone in ("Europe/Berlin", "UTC"))
+    data.ExecuteSQL(f"UPDATE wells SET seen = '{seen}', created = '{created}' WHERE name = '{name}'")
 )py";
 
-// The moments in a file: of a GeoPackage in the zone that it names, of any other in UTC.
-String MomentsIn(const path& file) {
+// The moments in a file: of a GeoPackage in the zone that it names, but for time stamps; of any other in UTC.
+String MomentsIn(const path& file, const char* field = "seen") {
   constexpr char kScript[] = R"py(
 import sys
 from datetime import datetime
@@ -35,20 +57,20 @@ from osgeo import gdal
 gdal.UseExceptions()
 data = gdal.OpenEx(sys.argv[1], gdal.OF_VECTOR)
 zone = "UTC"
-if data.GetDriver().ShortName == "GPKG":
+if data.GetDriver().ShortName == "GPKG" and sys.argv[2] == "seen":
     found = data.ExecuteSQL("SELECT time_zone FROM kelvo_geodatabase")
     zone = found.GetNextFeature()[0]
     data.ReleaseResultSet(found)
 moments = []
 for feature in data.GetLayer(0):
-    seen = feature["seen"]
+    seen = feature[sys.argv[2]]
     if isinstance(seen, str):
         local = datetime.fromisoformat(seen.replace("/", "-")[:19]).replace(tzinfo=ZoneInfo(zone))
         seen = int(local.timestamp()) * 1000
     moments.append(str(seen))
 print(",".join(moments), end="")
 )py";
-  return Gdal({"/usr/bin/python3", "-c", kScript, file});
+  return Gdal({"/usr/bin/python3", "-c", kScript, file, field});
 }
 
 String MomentsOfPbf(const HttpResult& answer, int column) {
@@ -60,27 +82,56 @@ String MomentsOfPbf(const HttpResult& answer, int column) {
   return Join(moments, ",");
 }
 
-TEST_F(Story, SendsAMomentOverEveryRoad) {
+size_t CountOf(std::string_view piece, const String& text) {
+  return (text.size() - Replace(text, piece, "").size()) / piece.size();
+}
+
+TEST_P(OneMoment, IsTheSameOverEveryRoad) {
   MakeWells();
   GdalScript(data, kStoreAsBerlinShowsThem);
-  Prepare(R"("history": "branches", "tables": [{"name": "wells"}])");
-  Serve(R"("timeZone": "Europe/Berlin", "layers": [{"id": 0, "source": "wells"}])");
+  Prepare(R"("history": "branches", "tables": [{"name": "wells", "tracking": true,
+      "fields": [{"name": "noted", "type": "Date"}], "rules": [{"name": "noted", "kind": "Calculation",
+      "field": "noted", "expression": "CURRENT_TIMESTAMP", "events": ["insert"]}]}])");
+  const auto& [ofMap, ofLayer, ofService] = GetParam();
+  Serve(Format(R"(%s"layers": [{"id": 0, "source": "wells"%s}])", ofMap, ofLayer), ofService);
 
   const Parameters all = {{"where", "1=1"}, {"outFields", "seen"}, {"returnGeometry", "false"}};
-  const auto query = [&](const Parameters& more) { return Done(Ask(kFeatures, "/0/query", all + more)); };
-  EXPECT_EQ(Values(0, "seen"), kSeen);
-  EXPECT_EQ(All(query({{"f", "geojson"}}), "features/*/properties/seen"), kSeen);
-  EXPECT_EQ(MomentsOfPbf(query({{"f", "pbf"}}), 0), kSeen);
-  EXPECT_EQ(All(query({{"outStatistics", R"([{"statisticType": "max", "field": "seen", "name": "last"}])"}}),
-                "features/*/attributes/last"),
-            "1719873000000");
+  for (const String field : {"seen", "created"}) {
+    SCOPED_TRACE(field);
+    const Parameters ofField = {{"where", field + " > TIMESTAMP '2024-01-15 10:29:59+00:00'"}, {"outFields", field}};
+    const auto query = [&](const Parameters& more) { return Done(Ask(kFeatures, "/0/query", ofField + more)); };
+    EXPECT_EQ(All(query({}), "features/*/attributes/" + field), kSeen);
+    EXPECT_EQ(All(query({{"f", "geojson"}}), "features/*/properties/" + field), kSeen);
+    EXPECT_EQ(MomentsOfPbf(query({{"f", "pbf"}}), 0), kSeen);
+    const String last = Format(R"([{"statisticType": "max", "field": "%s", "name": "last"}])", field);
+    EXPECT_EQ(All(query({{"outStatistics", last}}), "features/*/attributes/last"), "1719873000000");
+  }
+
+  const auto send = [&](const char* format) {
+    return Send(Format(R"(<Query><LayerOrTableID>0</LayerOrTableID><QueryFilter><WhereClause>1=1</WhereClause>
+        <SubFields>seen,created</SubFields></QueryFilter><ServiceDataOptions><Format>%s</Format></ServiceDataOptions>
+        </Query>)",
+                       format));
+  };
+  const String native = send("Native"), json = send("JSON");
+  EXPECT_THAT(native, HasSubstr("Europe/Berlin"));
+  EXPECT_EQ(CountOf("2024-07-02T00:30:00", native), 2u) << native;
+  const size_t start = json.find("<EmbeddedData>") + strlen("<EmbeddedData>");
+  const auto features = ParseJSON(DecodeBase64(json.substr(start, json.find('<', start) - start)).value());
+  for (const char* field : {"seen", "created"})
+    EXPECT_EQ(JsonAt(features, Format("features/*/attributes/%s", field)), kSeen) << field;
+  const HttpResult popup = Done(Ask(kFeatures, "/layers/0/features/1/htmlPopup"));
+  EXPECT_EQ(CountOf("2024-07-02 00:30:00", popup.body), 2u) << popup.body;
 
   // People read the name of a class by the clocks of the map; clients match its value.
   const HttpResult classes = Done(Ask(kFeatures, "/0/generateRenderer",
                                       {{"classificationDef", R"({"type": "uniqueValues", "fields": ["seen"]})"}}));
   EXPECT_THAT(classes.body, AllOf(HasSubstr("2024-07-02 00:30:00"), HasSubstr("2024-07-01 22:30:00")));
 
-  for (const char* format : {"csv", "excel", "geojson", "kml"}) EXPECT_EQ(MomentsIn(Export(format)), kSeen) << format;
+  for (const char* format : {"csv", "excel", "geojson", "kml"}) {
+    const path file = Export(format);
+    for (const char* field : {"seen", "created"}) EXPECT_EQ(MomentsIn(file, field), kSeen) << format << " " << field;
+  }
   const auto exportGeodatabase = [&] {
     const path file = Export("sqlite"), named = path(file).replace_extension("gpkg");
     std::filesystem::rename(file, named);
@@ -110,6 +161,7 @@ TEST_F(Story, SendsAMomentOverEveryRoad) {
   String expected = kSeen;
   for (int row = 0; row < 4; ++row) expected += "," + one;
   EXPECT_EQ(Values(0, "seen"), expected);
+  EXPECT_EQ(Values(0, "noted"), Replace(Values(0, "created"), kSeen, "null,null"));
   EXPECT_EQ(All(ChangesSince(generations), "edits/0/features/adds/*/attributes/seen"), expected.substr(sizeof kSeen));
 
   // The field worker's own service tells the same, and what it is told arrives as it was meant.

@@ -151,8 +151,7 @@ TEST_F(CursorAnswers, TablesAndEmptyAnswersLeaveOutWhatTheyLack) {
 }
 
 TEST_F(CursorAnswers, ValuesPassTheLayersOutputRules) {
-  Must(CreateTimeReference("UTC", filter.timeReference.Out()));
-  Must(CreateTimeReference("Europe/Berlin", Layer(1).time.dateFieldsTimeReference.Out()));
+  Layer(1).time.dates = DateZone::Named("Europe/Berlin");
   const ComPtr<IJSONObject> json = Json(1);
   EXPECT_EQ(JsonAt(json, "features/0/attributes/text"), "&lt;script&gt;x&lt;/script&gt;");
   EXPECT_EQ(JsonAt(json, "features/0/attributes/seen"), "82800000");

@@ -47,11 +47,7 @@ class RowMapper::Mapping {
     m_moved.resize(m_fields.Count());
     if (!m_how.reference) m_how.reference = std::move(reference);
     for (const Field& shown : how.published.Count() > 0 ? how.published : m_fields) Publish(shown);
-    for (ITimeValueTransformer* transformer : {how.dates.Get(), how.trackingDates.Get()}) {
-      for (int field : transformer ? transformer->Columns() : std::span<const int>()) {
-        if (field < m_fields.Count() && m_fields[field].type == FieldType::Date) m_columns[field].dates = transformer;
-      }
-    }
+    for (const DateWay& way : m_how.dates) m_columns[way.column].dates = &way;
     for (const AttributeRule& rule : m_info->rules) {
       const bool fills = rule.enabled && rule.kind == RuleKind::Calculation;
       if (fills && (rule.events & (how.insert ? kOnInsert : kOnUpdate))) m_columns[rule.field].isCalculated = true;
@@ -102,7 +98,7 @@ class RowMapper::Mapping {
  private:
   struct Column {
     bool isWritable = false, isCalculated = false;
-    ITimeValueTransformer* dates = nullptr;
+    const DateWay* dates = nullptr;
   };
 
   void Publish(const Field& shown) {
@@ -145,12 +141,10 @@ class RowMapper::Mapping {
 
   // The client's moment as the clocks of the stored dates show it.
   const Variant& AsStored(int field, const Variant& value) {
-    ITimeValueTransformer* const dates = m_columns[field].dates;
+    const DateWay* const dates = m_columns[field].dates;
     const std::optional<Variant> fitted = dates && !value.IsNothing() ? FitValue(value, FieldType::Date) : std::nullopt;
     if (!fitted) return value;
-    Date date = fitted->DateValue();
-    ThrowIfFailed(dates->Transform(&date));
-    return m_moved[field] = Variant::FromDate(date);
+    return m_moved[field] = Variant::FromDate(ToDate(dates->Store(ToMoment(fitted->DateValue()))));
   }
 
   // What the field will hold after the edit.

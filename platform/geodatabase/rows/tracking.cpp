@@ -12,8 +12,10 @@ bool MayAccess(IRow* row, std::string_view user, int creatorField) {
   return creator.IsText() && EqualNoCase(creator.Text(), user);
 }
 
-std::vector<String> UtcFields(const Tracking& tracking) {
-  return tracking.utc ? std::vector<String>{tracking.created, tracking.edited} : std::vector<String>();
+DateZonePtr DatesIn(const DateZonePtr& zone, const Tracking& tracking) {
+  std::vector<String> utcFields = {tracking.created, tracking.edited};
+  std::erase(utcFields, "");
+  return tracking.utc && !utcFields.empty() ? DateZone::But(zone, std::move(utcFields)) : zone;
 }
 
 bool IsAnonymous(std::string_view user) { return user.empty() || EqualNoCase(user, "anonymous"); }

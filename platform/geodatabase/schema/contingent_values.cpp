@@ -1,11 +1,11 @@
 #include "geodatabase/schema/contingent_values.h"
 
 #include "base/enum_values.h"
+#include "geodatabase/dates.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/contingent_values.pb.h"
 #include "geodatabase/store/store.h"
-#include "geodatabase/time_transformer.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"

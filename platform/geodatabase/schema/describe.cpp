@@ -1,9 +1,9 @@
 #include <algorithm>
 
 #include "geodatabase/controllers.h"
+#include "geodatabase/dates.h"
 #include "geodatabase/json_requests.h"
 #include "geodatabase/store/store.h"
-#include "geodatabase/time_transformer.h"
 #include "geometry/encoding.h"
 #include "json/document.h"
 #include "json/vocabulary.h"

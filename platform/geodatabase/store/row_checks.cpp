@@ -4,6 +4,7 @@
 
 #include "base/caller.h"
 #include "com/error_info.h"
+#include "geodatabase/rule_zone.h"
 #include "geodatabase/schema/contingent_values.h"
 #include "geodatabase/schema/curve_columns.h"
 #include "geodatabase/store/criteria.h"
@@ -13,7 +14,6 @@
 #include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
-#include "sql/rule_zone.h"
 
 namespace kelvo {
 namespace {
@@ -121,7 +121,7 @@ void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before) 
   for (const FieldGroup& group : info.fieldGroups) CheckGroup(info, group, subtype, newSubtype, row, before);
 }
 
-RuleEnvironment::RuleEnvironment(IWorkspace& workspace) : m_workspace(workspace) {
+RuleEnvironment::RuleEnvironment(ITable& table) : m_table(table) {
   user = CurrentCaller().user;
   // The class or its field may have been renamed since.
   readClass = [this](std::span<const Cell> arguments) {
@@ -133,18 +133,18 @@ RuleEnvironment::RuleEnvironment(IWorkspace& workspace) : m_workspace(workspace)
               Format("The rule '%s' cannot read '%s': %s", m_rule->name, arguments[0].View(), failure.text));
     }
   };
-  m_utc = workspace.GetStore().History().GetMoment();
+  m_utc = table.GetStore().History().GetMoment();
 }
 
 Cell RuleEnvironment::Evaluate(const WritePlan::Rule& rule, const Cell* row) {
   now = m_utc;
   m_rule = rule.rule;
-  return RuleZoneScope::InZone(rule.expression, rule.utcFields, rule.target)->Evaluate(row, *this);
+  return RuleZoneScope::InZone(rule.expression, &m_table, rule.target)->Evaluate(row, *this);
 }
 
 // CLASS_VALUE(class, field, key field, key) and CLASS_COUNT(class, key field, key).
 Cell RuleEnvironment::ReadClass(std::span<const Cell> arguments) {
-  const ComPtr<ITable> table = m_workspace.OpenTable(arguments[0].View());
+  const ComPtr<ITable> table = m_table.Owner().OpenTable(arguments[0].View());
   QueryFilter filter = WithKey(arguments[arguments.size() - 2].View(), arguments.back());
   if (arguments.size() == 3) return Cell::OfInt(table->Count(filter));
   filter.subFields = QuoteName(arguments[1].View());
@@ -161,7 +161,7 @@ bool AppliesTo(const AttributeRule& rule, const TableInfo& info, const Cell* row
 void RunRules(ITable& table, const WritePlan& plan, int32_t event, RowEdit* row) {
   if (plan.ruleFailure) std::rethrow_exception(plan.ruleFailure);
   if (plan.rules.empty()) return;
-  RuleEnvironment environment(table.Owner());
+  RuleEnvironment environment(table);
   for (const WritePlan::Rule& step : plan.rules) {
     const AttributeRule& rule = *step.rule;
     const bool isDue = (rule.events & event) || (row->recalculates && rule.kind == RuleKind::Calculation);

@@ -5,8 +5,6 @@
 // What stands between a caller's values and the table.
 namespace kelvo {
 
-class IWorkspace;
-
 // Fail, with the label of a row that was refused on its way into a table.
 [[noreturn]] void FailRow(HRESULT code, std::string_view text);
 // Whether a row was refused for what it holds; any other failure of a write ends the whole edit.
@@ -23,7 +21,7 @@ void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before);
 // What the expression of a rule may ask for: the user, the moment of the edit, other classes.
 class RuleEnvironment : public SqlEnvironment {
  public:
-  explicit RuleEnvironment(IWorkspace& workspace);
+  explicit RuleEnvironment(ITable& table);
   RuleEnvironment(const RuleEnvironment&) = delete;
   RuleEnvironment& operator=(const RuleEnvironment&) = delete;
 
@@ -32,7 +30,7 @@ class RuleEnvironment : public SqlEnvironment {
  private:
   Cell ReadClass(std::span<const Cell> arguments);
 
-  IWorkspace& m_workspace;
+  ITable& m_table;
   Moment m_utc = 0;
   const AttributeRule* m_rule = nullptr;  // the one that is evaluated
   ComPtr<ICursor> m_cursor;               // holds the bytes of the last result

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "geodatabase/dates.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
-#include "geodatabase/time_transformer.h"
 
 namespace kelvo {
 namespace {

@@ -65,7 +65,6 @@ WritePlan::Rule ReadRule(const TableInfo& info, const AttributeRule& rule) {
   read.rule = &rule;
   read.expression = ParseRule(rule, info.fields);
   if (rule.kind == RuleKind::Calculation && rule.field >= 0) read.target = &info.fields[rule.field];
-  read.utcFields = UtcFields(info.tracking);
   read.readsClock = read.expression && ReadsClock(read.expression->Text());
   return read;
 }

@@ -17,8 +17,6 @@ struct WritePlan {
     ExpressionPtr expression;
     // Of a calculation.
     const Field* target = nullptr;
-    // Those of the class, whatever zone its other dates have.
-    std::vector<String> utcFields{};
     bool readsClock = false;
   };
 

@@ -5,6 +5,7 @@
 #include "base/caller.h"
 #include "base/deadline.h"
 #include "base/text.h"
+#include "geodatabase/rule_zone.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
@@ -12,7 +13,6 @@
 #include "geodatabase/validation/operations.h"
 #include "geometry/projection.h"
 #include "sql/conversions.h"
-#include "sql/rule_zone.h"
 
 namespace kelvo::errorTables {
 namespace {
@@ -57,7 +57,7 @@ IdSet ChangedInBranch(IWorkspace& workspace, const ErrorTables& errors, ITable* 
 QueryFilter VisitedRows(IWorkspace& workspace, const ErrorTables& errors, const Evaluation& what,
                         const PublishedClass& published, ITable* table) {
   QueryFilter filter{.where = published.where};
-  filter.dates = RuleZoneScope::Dates(UtcFields(table->Info()->tracking));
+  filter.dates = RuleZoneScope::Dates(table);
   if (table->Info()->shape >= 0) filter.geometry = what.area;
   if (!what.selections.empty()) filter.ids.emplace();
   for (const Selection& selection : what.selections) {
@@ -193,7 +193,7 @@ class Run {
 
   void FindErrors(const Visit& visit, std::span<const WritePlan::Rule> rules, KnownErrors* known) {
     const auto reference = WithTransformationsOf(visit.published.errorReference, visit.table->GetSpatialReference());
-    RuleEnvironment environment(m_workspace);
+    RuleEnvironment environment(*visit.table);
     QueryFilter suspects = visit.filter;
     suspects.where = And(std::move(suspects.where), SuspectRows(rules));
     suspects.where.SetDates(suspects.dates);

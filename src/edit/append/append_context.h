@@ -13,8 +13,6 @@ using FieldMap = std::map<String, String, NoCaseLess>;
 struct AppendContext {
   int32_t targetLayerId = -1;
   const GraphicFeatureLayer* targetLayer = nullptr;
-  // Of the source's dates.
-  ComPtr<ITimeReference> timeReference;
   // The target fields to fill; none: all.
   NameSet appendFields;
   FieldMap fieldMappings;

@@ -22,8 +22,8 @@ class LayerAppend {
   LayerAppend(const GraphicFeatureLayer& layer, const AppendOptions& options, EditSession& session)
       : m_layer(layer), m_options(options), m_session(session), m_matcher(layer, session.options) {}
 
-  void Begin(ITimeReference* ofSource) {
-    if (m_options.upsert) m_matcher.Init(m_options.upsertMatchingField, ofSource);
+  void Begin() {
+    if (m_options.upsert) m_matcher.Init(m_options.upsertMatchingField);
     if (!m_options.truncateExisting) return;
     EditOutcome outcome;
     Delete(m_layer, {}, {.where = "1=1"}, m_session.options, outcome);
@@ -64,7 +64,7 @@ class LayerAppend {
   }
 
   void Upsert(const DataObjects& batch) {
-    DataObjects updates{{}, batch.spatialReference, batch.timeReference}, inserts = updates;
+    DataObjects updates{{}, batch.spatialReference}, inserts = updates;
     m_matcher.Divide(batch.objects, updates.objects, inserts.objects);
     m_repeatedCount += std::ssize(batch.objects) - std::ssize(updates.objects) - std::ssize(inserts.objects);
     if (!m_options.updateGeometry) {
@@ -132,7 +132,7 @@ LeftOutRows PerformAppend(std::span<const AppenderPtr> appenders, const AppendOp
   int64_t nextReport = 0;
   for (const AppenderPtr& appender : appenders) {
     LayerAppend target(appender->Target(), options, session);
-    target.Begin(appender->TimeReference());
+    target.Begin();
     DataObjects batch;
     while (appender->GetNextBatch(&batch)) {
       target.Write(batch);

@@ -15,7 +15,6 @@
 #include "rest/jobs.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
-#include "rest/request_filter.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
@@ -161,7 +160,7 @@ void AppendOperation::CheckGlobalIds(const GraphicFeatureLayer& layer) const {
 }
 
 AppendContext AppendOperation::ContextFor(int32_t layerId) const {
-  return {.targetLayerId = layerId, .timeReference = ClientTimeReference(), .includeUpdates = m_parameters.upsert};
+  return {.targetLayerId = layerId, .includeUpdates = m_parameters.upsert};
 }
 
 AppendContext AppendOperation::ReadLayerContext(const GraphicFeatureLayer& layer) const {

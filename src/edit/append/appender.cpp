@@ -8,7 +8,6 @@ void Appender::Rewind() {
 }
 
 bool Appender::GetNextBatch(DataObjects* batch) {
-  batch->timeReference = m_context.timeReference;
   batch->objects.resize(kBatchSize);
   size_t count = 0;
   for (DataObject& row : batch->objects) {

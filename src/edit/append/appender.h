@@ -24,7 +24,6 @@ class Appender {
   bool GetNextBatch(DataObjects* batch);
 
   const GraphicFeatureLayer& Target() const { return *m_context.targetLayer; }
-  ITimeReference* TimeReference() const { return m_context.timeReference; }
   int64_t RowsRead() const { return m_rowsRead; }
   // Whether the source, as far as it is read, holds edits that are not for the target: then it is not empty.
   virtual bool HasPassedOverEdits() const { return false; }

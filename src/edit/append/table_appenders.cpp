@@ -3,13 +3,14 @@
 #include "com/date.h"
 #include "edit/append/appender.h"
 #include "geodatabase/csv.h"
+#include "geodatabase/dates.h"
 #include "geodatabase/table.h"
-#include "geodatabase/time_transformer.h"
 #include "geodatabase/untrusted_file.h"
 #include "geometry/projection.h"
 #include "layer/fields.h"
 #include "request/parameters.h"
 #include "sql/conversions.h"
+#include "sql/date_ways.h"
 
 namespace orvane {
 namespace {
@@ -79,25 +80,17 @@ class FileGDBAppender final : public TableAppender {
   void Start() override {
     m_reference = m_source->GetSpatialReference();
     if (!IsUsable(m_reference)) m_reference.Reset();
-    FindZoneOfSource();
-    m_cursor = m_source->Search({.dates = m_dates});
-  }
-
-  // A copy or an export names the zone of its dates.
-  void FindZoneOfSource() {
-    ComPtr<ITimeReference> zone;
-    ThrowIfFailed(CreateTimeReference(ZoneOfFile(m_source->GetWorkspace()), zone.Out()));
-    m_dates = DateZone::Of(zone, UtcFields(m_info->tracking));
+    // A copy or an export names the zone of its dates.
+    const DateZonePtr dates = DatesIn(DateZone::Named(ZoneOfFile(m_source->GetWorkspace())), m_info->tracking);
+    m_ways = FindDateWays(m_info->fields, dates, nullptr);
+    m_cursor = m_source->Search({.dates = dates});
   }
 
   const Cell* Step(int64_t* id) override {
     const Cell* cells = m_cursor->Next(id);
-    if (!cells || !m_dates) return cells;
+    if (!cells || m_ways.empty()) return cells;
     m_row.assign(cells, cells + m_fields.Count());
-    for (int i = 0; i < m_fields.Count(); ++i) {
-      if (m_row[i].kind == Cell::Date && !m_dates->IsUtcField(m_fields[i].name))
-        m_row[i].i = m_dates->ToUtc(m_row[i].i);
-    }
+    TellDates(m_ways, m_row);
     return m_row.data();
   }
 
@@ -110,7 +103,7 @@ class FileGDBAppender final : public TableAppender {
   const TableInfoPtr m_info;
   ComPtr<ICursor> m_cursor;
   ComPtr<ISpatialReference> m_reference;
-  DateZonePtr m_dates;
+  std::vector<DateWay> m_ways;
   std::vector<Cell> m_row;
 };
 

@@ -31,13 +31,12 @@ UpsertMatcher::UpsertMatcher(const GraphicFeatureLayer& layer, const EditOptions
 
 UpsertMatcher::~UpsertMatcher() = default;
 
-void UpsertMatcher::Init(std::string_view matchingField, ITimeReference* ofSource) {
+void UpsertMatcher::Init(std::string_view matchingField) {
   const LayerFields& fields = m_layer.fields;
   if (matchingField.empty()) matchingField = m_options.useGlobalIds ? fields.globalIdPropName : fields.oidPropName;
   m_field = FindPropertyInfo(m_layer, matchingField);
   if (!m_field) Fail(E_FAIL, Message(Msg::UpsertFieldNotFound, matchingField));
-  if (m_field->type != FieldType::Date) return;
-  m_toStoredTime = CreateStoringTransformer(m_layer, *m_field, ofSource);
+  m_dates = FindDateWays(m_layer, {m_field, 1});
 }
 
 void UpsertMatcher::Divide(const DataObjectArray& batch, DataObjectArray& updates, DataObjectArray& inserts) {
@@ -73,7 +72,7 @@ String UpsertMatcher::ReadKey(const DataObject& row) {
     Fail(E_FAIL,
          Format("The value '%s' of the upsert matching field %s is no number.", FirstChars(value->AsText(), 80), name));
   }
-  if (m_toStoredTime) ThrowIfFailed(m_toStoredTime->Transform(std::span(&*cell, 1)));
+  StoreDates(m_dates, {&*cell, 1});
   return KeyOf(*cell);
 }
 

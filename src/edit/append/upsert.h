@@ -5,12 +5,9 @@
 #include "layer/edit_call.h"
 #include "layer/graphic_feature_layer.h"
 #include "module/data_object.h"
+#include "sql/date_ways.h"
 
 // Finds the stored row that a row of an append replaces.
-namespace kelvo {
-struct ITimeValueTransformer;
-}
-
 namespace orvane {
 
 // Tells the source rows that a layer has already from the new ones, with one search for each batch. Values are
@@ -23,7 +20,7 @@ class UpsertMatcher {
   ~UpsertMatcher();
 
   // An empty field stands for the object id, or with useGlobalIds for the global id.
-  void Init(std::string_view matchingField, ITimeReference* ofSource);
+  void Init(std::string_view matchingField);
 
   // Both lists keep the order of the batch and share its objects: an update gets the object id of its row, an insert
   // without a global id a new one. Of rows with the same value only the first is taken. A row without a value is new
@@ -41,7 +38,7 @@ class UpsertMatcher {
   const GraphicFeatureLayer& m_layer;
   const EditOptions& m_options;
   const Field* m_field = nullptr;
-  ComPtr<ITimeValueTransformer> m_toStoredTime;
+  std::vector<DateWay> m_dates;
 
   std::unordered_map<String, size_t> m_positions;
   std::vector<int64_t> m_matches;

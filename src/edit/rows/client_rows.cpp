@@ -68,18 +68,8 @@ ClientRows::ClientRows(const GraphicFeatureLayer& layer, Purpose purpose, std::s
   how.trueCurves = how.insert || MayUpdateCurves(settings, options);
   how.allowNoM = settings.allowUpdateWithoutMValues;
   if (!layer.IsTable()) how.reference = SetupInputReference(layer, method, source.spatialReference, options);
-  if (!options.datesAsStored) SetupDates(table, source.timeReference, how);
+  if (!options.datesAsStored) how.dates = FindDateWays(layer, table->Info()->fields, source.timeReference);
   ThrowIfFailed(m_mapper.Init(table, how));
-}
-
-void ClientRows::SetupDates(ITable* table, ITimeReference* client, RowMapping& how) const {
-  const TableInfoPtr info = table->Info();
-  constexpr TimeDirection kIn = TimeDirection::FromClient;
-  how.trackingDates = CreateTimeAwareTimeTransformer(m_layer, info->fields, client, kIn);
-  if (!RequiresDateFieldsTimeTransformation(m_layer)) return;
-  ComPtr<ITimeReference> ofDates = client;
-  if (!ofDates) ThrowIfFailed(CreateTimeReference("UTC", ofDates.Out()));
-  how.dates = CreateDateFieldsTransformer(m_layer, info->fields, ofDates, kIn);
 }
 
 // The properties are the source's, so a harmless text goes into a copy.

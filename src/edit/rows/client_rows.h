@@ -30,7 +30,6 @@ class ClientRows {
   HRESULT Write(const DataObject& object, IRow* row, EditError* error);
 
  private:
-  void SetupDates(ITable* table, ITimeReference* client, RowMapping& how) const;
   HRESULT Screen(DataObject* object, IRow* stored) const;
 
   const GraphicFeatureLayer& m_layer;

@@ -19,7 +19,7 @@ class EditSource {
 
   // Of shapes that name none; null or unknown: the map's.
   ComPtr<ISpatialReference> spatialReference;
-  // Of the dates: UTC for all that comes over REST. With null, start and end times are stored as they come.
+  // Of the dates; null: UTC, as all that comes over REST.
   ComPtr<ITimeReference> timeReference;
 };
 

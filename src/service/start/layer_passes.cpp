@@ -2,8 +2,8 @@
 
 #include "base/errors.h"
 #include "base/time.h"
+#include "geodatabase/dates.h"
 #include "geodatabase/names.h"
-#include "geodatabase/time_transformer.h"
 #include "host/host_log.h"
 #include "layer/initialization.h"
 #include "module/log.h"
@@ -136,8 +136,7 @@ bool HasLayerOfType(std::span<IMapLayer* const> mapLayers, std::string_view type
 void AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerType type, WorkspaceCheck check) {
   LayerInit init = {.mapServer = service.map.server,
                     .mapLayer = mapLayer,
-                    .editorTrackingTimeReference = service.time.editorTrackingTimeReference,
-                    .dateFieldsTimeReference = service.time.dateFieldsTimeReference};
+                    .editorTrackingTimeReference = service.time.editorTrackingTimeReference};
   ThrowIfFailed(init.editorTrackingTimeReference->GetZoneName(&init.editorTrackingTimeZone));
 
   const ComPtr<GraphicFeatureLayer> layer = service.MakeLayer(type);

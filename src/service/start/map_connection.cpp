@@ -46,6 +46,7 @@ void ChooseDateFieldsZone(GraphicOrvane& service, IPropertySet* mapProperties) {
     time.dateFieldsTimeReference.Reset();
     time.hasDateFieldsTimeZone = false;
   }
+  service.map.server->PutZoneOfService(time.dateFieldsTimeReference);
 }
 
 struct TrackingCounts {

@@ -94,7 +94,6 @@ class ChangesWriter {
  private:
   void WriteFeatures(const GraphicFeatureLayer& layer, const PreparedQuery& query, const LayerGenerationRange& range) {
     EditedRowOptions options{.spatialReference = query.filter->Value().outputReference};
-    ThrowIfFailed(CreateTimeReference("UTC", options.timeReference.Out()));
     EditedRowWriter features(m_writer, layer, {.returnZ = true, .returnM = true}, options);
     const TimedLine timer = TimeReading(layer, query.table, range, "Successfull");
     m_rows.clear();

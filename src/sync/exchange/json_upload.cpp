@@ -50,14 +50,7 @@ class ChangeTables {
     m_reference = table->GetSpatialReference();
     m_cells.resize(m_fields.Count());
     m_memory.resize(m_fields.Count());
-    if (!shown) return;
-    ComPtr<ITimeReference> utc;
-    ThrowIfFailed(CreateTimeReference("UTC", utc.Out()));
-    for (const TimeTransformer& dates :
-         {CreateTimeAwareTimeTransformer(*shown, m_fields, utc, TimeDirection::FromClient),
-          CreateDateFieldsTransformer(*shown, m_fields, utc, TimeDirection::FromClient)}) {
-      if (dates) m_toStoredDates.push_back(dates);
-    }
+    if (shown) m_dates = FindDateWays(*shown, m_fields);
   }
 
   void Refuse(Change kind, std::string_view globalId, EditError error) {
@@ -109,7 +102,7 @@ class ChangeTables {
     m_changed += m_changed.empty() ? "[]" : "]";
     m_cells[m_fields.FindType(FieldType::GlobalID)] = Cell::OfText(m_globalId);
     m_cells.back() = Cell::OfText(m_changed);
-    for (const ComPtr<ITimeValueTransformer>& dates : m_toStoredDates) ThrowIfFailed(dates->Transform(m_cells));
+    StoreDates(m_dates, m_cells);
     const Cell ofDelete[] = {Cell(), Cell::OfText(m_globalId)};
     DeltaRows*& rows = m_rows[kind];
     if (!rows) rows = &m_delta.AddRows(m_record, kind, &m_fields, m_reference);
@@ -138,7 +131,7 @@ class ChangeTables {
   std::vector<String> m_lost;
   ComPtr<ISpatialReference> m_reference;
   // A delta has them as the data has them.
-  std::vector<ComPtr<ITimeValueTransformer>> m_toStoredDates;
+  std::vector<DateWay> m_dates;
   std::map<Change, DeltaRows*> m_rows;
   std::map<Change, std::unordered_set<Guid>> m_seen;
   // Of the row at hand.

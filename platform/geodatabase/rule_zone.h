@@ -9,24 +9,25 @@
 // the dates are stored. So a rule asks for the zone when it runs.
 namespace kelvo {
 
-// Says the zone for this thread while it lives; the innermost counts. Without one the rules' dates are in UTC.
+class ITable;
+
+// Says the zones for this thread while it lives; the innermost counts. Without one the rules' dates are in UTC.
 class RuleZoneScope {
  public:
-  // It is asked when a rule first needs it, and gives null for UTC.
-  using Source = std::function<ComPtr<ITimeReference>()>;
+  // How a table stores its dates.
+  using Source = std::function<DateZonePtr(ITable* table)>;
 
   explicit RuleZoneScope(Source source);
   RuleZoneScope(const RuleZoneScope&) = delete;
   RuleZoneScope& operator=(const RuleZoneScope&) = delete;
   ~RuleZoneScope();
 
-  static DateZonePtr Dates(const std::vector<String>& utcFields);
+  static DateZonePtr Dates(ITable* table);
   // The rule for such dates; `target` as with kelvo::InZone.
-  static ExpressionPtr InZone(const ExpressionPtr& rule, const std::vector<String>& utcFields, const Field* target);
+  static ExpressionPtr InZone(const ExpressionPtr& rule, ITable* table, const Field* target);
 
  private:
-  Source m_source;  // empty once it has answered
-  ComPtr<ITimeReference> m_zone;
+  const Source m_source;
   // An edit of many rows asks for each.
   std::map<ExpressionPtr, ExpressionPtr> m_rules;
   RuleZoneScope* m_outer;

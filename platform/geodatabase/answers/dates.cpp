@@ -1,4 +1,4 @@
-#include "geodatabase/time_transformer.h"
+#include "geodatabase/dates.h"
 
 #include <algorithm>
 #include <map>
@@ -7,68 +7,13 @@
 #include "com/error_info.h"
 #include "geodatabase/table.h"
 #include "geodatabase/table_info.h"
+#include "sql/date_ways.h"
 #include "sql/expression.h"
 #include "sql/moments.h"
 
 namespace kelvo {
 
 namespace {
-
-// All of a time reference that decides how it converts.
-struct Zone {
-  String name;
-  bool daylightSaving = true;
-
-  bool operator==(const Zone&) const = default;
-};
-
-HRESULT ZoneOf(ITimeReference* reference, Zone* zone) {
-  RETURN_IF_FAILED(reference->GetIanaName(&zone->name));
-  return reference->GetRespectsDaylightSavingTime(&zone->daylightSaving);
-}
-
-HRESULT MakeReference(const Zone& zone, ITimeReference** reference) {
-  RETURN_IF_FAILED(CreateTimeReference(zone.name, reference));
-  return (*reference)->PutRespectsDaylightSavingTime(zone.daylightSaving);
-}
-
-// A null reference is UTC.
-HRESULT MoveDate(ITimeReference* from, ITimeReference* to, Date* date) {
-  if (from) RETURN_IF_FAILED(from->ToUtc(*date, date));
-  return to ? to->FromUtc(*date, date) : S_OK;
-}
-
-class TimeValueTransformer : public Object<ITimeValueTransformer> {
- public:
-  // Makes references of its own: those of its maker may be changed later.
-  HRESULT Init(std::span<const int> fields, const Zone& from, const Zone& to) {
-    RETURN_IF_FAILED(MakeReference(from, m_from.Out()));
-    RETURN_IF_FAILED(MakeReference(to, m_to.Out()));
-    for (const int field : fields) {
-      if (field >= 0 && std::find(m_fields.begin(), m_fields.end(), field) == m_fields.end()) m_fields.push_back(field);
-    }
-    return S_OK;
-  }
-
-  HRESULT Transform(std::span<Cell> cells) noexcept override {
-    for (const size_t field : m_fields) {
-      if (field >= cells.size()) return E_INVALIDARG;
-      if (cells[field].kind != Cell::Date) continue;
-      Date date = ToDate(cells[field].i);
-      RETURN_IF_FAILED(Transform(&date));
-      cells[field].i = ToMoment(date);
-    }
-    return S_OK;
-  }
-
-  HRESULT Transform(Date* date) noexcept override { return date ? MoveDate(m_from, m_to, date) : E_POINTER; }
-
-  std::span<const int> Columns() noexcept override { return m_fields; }
-
- private:
-  std::vector<int> m_fields;
-  ComPtr<ITimeReference> m_from, m_to;
-};
 
 // One end of the span asked for, and how a row's time must stand to it.
 struct Bound {
@@ -78,19 +23,17 @@ struct Bound {
 
 class TimeConditions {
  public:
-  TimeConditions(ITimeReference* asked, ITimeReference* stored) : m_asked(asked), m_stored(stored) {}
+  TimeConditions(DateZonePtr asked, DateZonePtr stored) : m_asked(std::move(asked)), m_stored(std::move(stored)) {}
 
-  HRESULT Add(const Field& field, const Bound& bound, bool nullIsOpen) {
-    if (!bound.date) return S_OK;
-    // Dates of an unknown zone are compared as they are; a timestamp with its offset compares in UTC.
-    Date date = *bound.date;
-    const bool isStamp = field.type == FieldType::TimestampOffset;
-    if (m_stored || isStamp) RETURN_IF_FAILED(MoveDate(m_asked, isStamp ? nullptr : m_stored, &date));
-    date = ToDate(std::clamp(ToMoment(date), kFirstMoment, kLastMoment));
-    const String literal = Literal(Variant::FromDate(date), field.type).value();
+  void Add(const Field& field, const Bound& bound, bool nullIsOpen) {
+    if (!bound.date) return;
+    // A timestamp with its offset compares in UTC.
+    const bool isInUtc = field.type == FieldType::TimestampOffset || (m_stored && m_stored->IsUtcField(field.name));
+    const DateWay way{.stored = isInUtc ? nullptr : m_stored, .told = m_asked};
+    const Moment date = std::clamp(way.Store(ToMoment(*bound.date)), kFirstMoment, kLastMoment);
+    const String literal = Literal(Variant::FromDate(ToDate(date)), field.type).value();
     m_conditions.push_back(
         Format(nullIsOpen ? "(%1 %2 %3 OR %1 IS NULL)" : "%1 %2 %3", QuoteName(field.name), bound.comparison, literal));
-    return S_OK;
   }
 
   void AddKnown(const Field& start, const Field& end) {
@@ -100,7 +43,7 @@ class TimeConditions {
   String Text() const { return Join(m_conditions, " AND "); }
 
  private:
-  ITimeReference *m_asked, *m_stored;
+  const DateZonePtr m_asked, m_stored;
   std::vector<String> m_conditions;
 };
 
@@ -146,20 +89,6 @@ bool HoldsMoments(FieldType type) {
   return type == FieldType::Date || type == FieldType::DateOnly || type == FieldType::TimestampOffset;
 }
 
-HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from, ITimeReference* to,
-                              ITimeValueTransformer** transformer) {
-  if (!transformer) return E_POINTER;
-  *transformer = nullptr;
-  if (!from || !to) return S_FALSE;
-  Zone source, target;
-  RETURN_IF_FAILED(ZoneOf(from, &source));
-  RETURN_IF_FAILED(ZoneOf(to, &target));
-  if (source == target) return S_FALSE;
-  const auto made = Make<TimeValueTransformer>();
-  RETURN_IF_FAILED(made->Init(fields, source, target));
-  return made.CopyTo(transformer);
-}
-
 TableInfoPtr InUtc(const TableInfoPtr& info, const DateZonePtr& dates) {
   if (!dates) return info;
   const auto isMoved = [&](int position) {
@@ -189,7 +118,7 @@ TableInfoPtr InUtc(const TableInfoPtr& info, const DateZonePtr& dates) {
   return told;
 }
 
-HRESULT TimeClause(ITimeValue* time, ITable* table, ITimeReference* reference, std::string_view startField,
+HRESULT TimeClause(ITimeValue* time, ITable* table, const DateZonePtr& dates, std::string_view startField,
                    std::string_view endField, int32_t relation, String* where) {
   if (!table || !where) return E_POINTER;
   where->clear();
@@ -210,9 +139,9 @@ HRESULT TimeClause(ITimeValue* time, ITable* table, ITimeReference* reference, s
   RETURN_IF_FAILED(time->GetTimeReference(asked.Out()));
 
   const bool isSpan = start != end;
-  TimeConditions conditions(asked, reference);
-  RETURN_IF_FAILED(conditions.Add(*end, from, isSpan));
-  RETURN_IF_FAILED(conditions.Add(*start, to, isSpan));
+  TimeConditions conditions(DateZone::Of(asked), dates);
+  conditions.Add(*end, from, isSpan);
+  conditions.Add(*start, to, isSpan);
   if (isSpan) conditions.AddKnown(*start, *end);
   *where = conditions.Text();
   return S_OK;

@@ -14,22 +14,6 @@ namespace kelvo {
 class ITable;
 class IWorkspace;
 
-// Moves dates from one time reference to another. Where nothing is to be converted callers hold null.
-struct ITimeValueTransformer : IUnknown {
-  static constexpr Guid kIids[] = {"A47E29D3-5C18-4B60-9F3A-D28C71E5B046"_guid};
-
-  // Rewrites the columns that it was made for; those that hold no date stay.
-  virtual HRESULT Transform(std::span<Cell> cells) noexcept = 0;
-  // One date, whatever its column.
-  virtual HRESULT Transform(Date* date) noexcept = 0;
-  // The positions of those columns.
-  virtual std::span<const int> Columns() noexcept = 0;
-};
-
-// S_FALSE and null when both references are the same or one is unknown (null). Negative positions are passed over.
-HRESULT CreateTimeTransformer(std::span<const int> fields, ITimeReference* from, ITimeReference* to,
-                              ITimeValueTransformer** transformer);
-
 // The description with all its dates (domains, defaults, field groups) in UTC, as the rows go out. A null `dates` has
 // nothing to move.
 TableInfoPtr InUtc(const TableInfoPtr& info, const DateZonePtr& dates);
@@ -48,10 +32,10 @@ inline constexpr int32_t kAfterStartWithinEnd = 3;     // neither
 // Whether such a field can be the start or end of a time.
 bool HoldsMoments(FieldType type);
 
-// The condition for rows whose time meets `time` (UTC unless it has a reference). `reference` is that of the stored
-// dates. Without an end field a row is a moment; with one it is a span, open where it is null. No time or no start
+// The condition for rows whose time meets `time` (UTC unless it has a reference). `dates` says how they are stored.
+// Without an end field a row is a moment; with one it is a span, open where it is null. No time or no start
 // field leaves an empty clause. E_NO_SUCH_FIELD for a name that is no date field of the table.
-HRESULT TimeClause(ITimeValue* time, ITable* table, ITimeReference* reference, std::string_view startField,
+HRESULT TimeClause(ITimeValue* time, ITable* table, const DateZonePtr& dates, std::string_view startField,
                    std::string_view endField, int32_t relation, String* where);
 
 }  // namespace kelvo
