@@ -42,16 +42,17 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
   String lateText = "id,code\n";
   while (lateText.size() < 1'100'000) lateText += "7,123456789012\n";
   lateText += "8,32a\n";
+  // Numbers become texts here: the versions of GDAL differ in which of them they quote.
   const struct {
     String name, content, sql, rows;
   } cases[] = {
       {"trees.csv", "name,postcode,lon,lat\nOak,01067,13.7,51.1\n",
-       "SELECT name, postcode, ST_X(geom), ST_SRID(geom) FROM trees", "Oak,\"01067\",13.7,\"4326\""},
+       "SELECT name, postcode, ST_X(geom), ST_SRID(geom) || '' FROM trees", "Oak,\"01067\",13.7,\"4326\""},
       {"mayor's trees.txt", "name;stop_lat;stop_lon;height;planted\nOak;51,1;13,7;7,5;2024-05-01\n",
        "SELECT name, ST_X(geom), height, planted FROM \"mayor's trees\"", "Oak,13.7,7.5,2024/05/01"},
       {"codes.csv", lateText, "SELECT code FROM codes WHERE id = 8", "32a"},
       {"words.tsv", "name\tkind\nOak\ttree\n", "SELECT name, kind FROM words", "Oak,tree"},
-      {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number FROM metres",
+      {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number || '' FROM metres",
        "570000.5,\"3000000000\""},
   };
   for (const auto& [name, content, sql, rows] : cases) {
