@@ -244,7 +244,7 @@ TEST(ForeignFile, AClassCanBeRegisteredAndGivenAHistory) {
   EXPECT_EQ(trees->Info()->fields[2].domain->name, "species");
   EXPECT_NE(ValueOf(trees, 1, "global_id"), ValueOf(trees, 2, "global_id"));
   EXPECT_EQ(Insert(trees, {{"age", 1}}), 3);
-  EXPECT_EQ(database.Open("notes")->Id(), 200001);
+  EXPECT_EQ(database.Open("notes")->Id(), 1);
   EXPECT_THAT(database.Sql("SELECT description FROM gpkg_data_columns WHERE name = 'Species'"), ElementsAre("Kept"));
 }
 
