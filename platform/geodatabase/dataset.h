@@ -96,6 +96,8 @@ struct RelationshipInfo {
   Cardinality cardinality = Cardinality::OneToMany;
   bool composite = false, attachment = false, byGlobalId = false;
   String forwardLabel, backwardLabel;
+
+  friend bool operator==(const RelationshipInfo&, const RelationshipInfo&) = default;
 };
 
 // `before` is null for an insert, `after` for a delete.

@@ -24,6 +24,8 @@ struct AttributeRule {
   String expression, message;
   int32_t severity = 0;
   bool enabled = true;
+
+  friend bool operator==(const AttributeRule&, const AttributeRule&) = default;
 };
 
 // Whether a replica needs what the rule reads.

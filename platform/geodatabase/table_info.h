@@ -32,12 +32,16 @@ struct Subtype {
   // By field position.
   std::map<int, DomainPtr> domains;
   std::map<int, Variant> defaults;
+
+  friend bool operator==(const Subtype&, const Subtype&) = default;
 };
 
 struct Index {
   String name;
   std::vector<int> fields;
   bool ascending = true, unique = false;
+
+  friend bool operator==(const Index&, const Index&) = default;
 };
 
 // One combination that the fields of a group may hold together.
@@ -45,10 +49,14 @@ struct ContingentValue {
   struct Entry {
     enum class Kind { Any, Null, Code, Range } kind = Kind::Any;
     Variant value, high;  // a range runs from `value` to `high`
+
+    friend bool operator==(const Entry&, const Entry&) = default;
   };
   std::vector<Entry> entries;  // one for each field of the group
   int32_t subtype = -1;        // -1: every subtype
   bool retired = false;        // rows that hold it may keep it, no other may take it
+
+  friend bool operator==(const ContingentValue&, const ContingentValue&) = default;
 };
 
 // Fields whose values depend on each other. A restrictive group refuses combinations that it does not list.
@@ -58,6 +66,8 @@ struct FieldGroup {
   std::vector<int> fields;
   bool restrictive = true;
   std::vector<ContingentValue> values;
+
+  friend bool operator==(const FieldGroup&, const FieldGroup&) = default;
 };
 
 // All that the catalogue knows of one class. Members of type `int` are positions in `fields`, -1 for none.
@@ -100,6 +110,9 @@ struct TableInfo {
 
   Registration registration = Registration::NotVersioned;
   int64_t historySince = -1;
+
+  // Domains must be the same objects, as they are for as long as a connection finds them unchanged.
+  friend bool operator==(const TableInfo&, const TableInfo&) = default;
 };
 
 using TableInfoPtr = std::shared_ptr<const TableInfo>;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "base/time.h"
@@ -21,6 +22,13 @@ struct Tracking {
   String timeZone;  // of the time stamps, as is `reference`
   ComPtr<ITimeReference> reference;
   bool utc = true;  // else in the file's time zone
+
+  friend bool operator==(const Tracking& a, const Tracking& b) {
+    const auto parts = [](const Tracking& t) {
+      return std::tie(t.enabled, t.created, t.creator, t.edited, t.editor, t.timeZone, t.utc);
+    };
+    return parts(a) == parts(b);
+  }
 };
 
 // What users may do with the rows of other creators.

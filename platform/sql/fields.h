@@ -71,6 +71,8 @@ enum class MergePolicy : int32_t { DefaultValue = 0, Sum = 1, WeightedMean = 2 }
 struct CodedValue {
   Variant code;
   String name;
+
+  friend bool operator==(const CodedValue&, const CodedValue&) = default;
 };
 
 // What a field may hold: one of the codes, or a value from low to high. An end that is not given is open.
@@ -82,6 +84,8 @@ struct Domain {
   Variant low, high;
   SplitPolicy split = SplitPolicy::DefaultValue;
   MergePolicy merge = MergePolicy::DefaultValue;
+
+  friend bool operator==(const Domain&, const Domain&) = default;
 };
 using DomainPtr = std::shared_ptr<const Domain>;
 
@@ -110,6 +114,8 @@ struct Field {
   DomainPtr domain;
   GeometryType geometryType{};
   bool hasZ = false, hasM = false;
+
+  friend bool operator==(const Field&, const Field&) = default;
 };
 
 // The columns of a class, a cursor or a layer. A value: a copy may be changed freely.
@@ -132,6 +138,8 @@ class Fields {
   auto end() const { return m_fields.end(); }
   auto begin() { return m_fields.begin(); }
   auto end() { return m_fields.end(); }
+
+  friend bool operator==(const Fields&, const Fields&) = default;
 
  private:
   std::vector<Field> m_fields;

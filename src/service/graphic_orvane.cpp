@@ -125,16 +125,16 @@ HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapPropertie
     Disconnect();
     map.server = mapServer;
     ConnectToMap(*this, mapProperties);
+    m_structure.Learn(*data.workspace);
     WarnIfFailed(Guarded([&] { NoticeBackup(data.workspace); }), "It is not known whether a backup was put back");
     WarnIfFailed(Guarded([&] { NoticeChangedMap(*this); }), "It is not known whether the map shows other rows");
     m_events = std::make_unique<TableEvents>(layers, webhooks, m_listeners);
-    m_structure = layers.GetDataObjectTables().begin()->second->source.table->Info();
   });
 }
 
 void GraphicOrvane::Disconnect() noexcept {
   m_events.reset();
-  m_structure.reset();
+  m_structure = {};
   m_relativeOutputDirectory.reset();
   relationships = {};
   layers.Clear();
@@ -155,7 +155,7 @@ HRESULT GraphicOrvane::Activate() noexcept {
   return Guarded([&] {
     IPropertySet* environment = GetServerEnvironment();
     if (!environment) Fail(Logged(E_UNEXPECTED, "GraphicOrvane::Activate", "Server Environment not found."));
-    if (!map.server || !m_structure) Fail(E_UNEXPECTED, "The service is not started.");
+    if (!map.server || !data.workspace) Fail(E_UNEXPECTED, "The service is not started.");
     CheckConnections();
     CheckStructure();
     if (!settings.realm.empty()) ThrowIfFailed(environment->SetProperty(c_realm, settings.realm));
@@ -237,10 +237,7 @@ void GraphicOrvane::CheckStructure() {
     return ClearErrorInfo();
   }
   ThrowIfFailed(refreshed);
-  const auto table = query<ITable>(data.workspace->FindDataset(m_structure->name));
-  if (!table || table->Info() != m_structure) {
-    Fail(E_FAIL, "The structure of the database has changed.");
-  }
+  if (m_structure.HasChanged(*data.workspace)) Fail(E_FAIL, "The structure of the database has changed.");
 }
 
 int32_t GetMaxRecordCount(const GraphicOrvane& service) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "geodatabase/known_structure.h"
 #include "geodatabase/table.h"
 #include "host/server_object.h"
 #include "host/webhooks.h"
@@ -149,8 +150,8 @@ class GraphicOrvane : public Object<ServerObjectBase, IServerObjectExtension, IO
   ConnectionPoint& m_listeners = AddConnectionPoint(IidOf<ITableEvents>());
   // Null unless the service runs.
   std::unique_ptr<TableEvents> m_events;
-  // Of the first layer's table at the start. A change anywhere in the catalogue brings another.
-  TableInfoPtr m_structure;
+  // Of the file that the layers were read from.
+  KnownStructure m_structure;
   std::optional<String> m_relativeOutputDirectory;
   int64_t m_lastConnectionCheck;
   bool m_recycleRequested = false;

@@ -6,6 +6,7 @@
 #include "layer/fields.h"
 #include "service/fixtures.h"
 #include "service/response_caching.h"
+#include "support/gdal.h"
 #include "support/geodatabase.h"
 
 // What happens around each request.
@@ -134,6 +135,7 @@ TEST(ChangedDataTest, TheServiceFollowsWhatAnotherProgramDoesToItsTables) {
 
   const ComPtr<GraphicOrvane> first = &service.Service();
   EXPECT_EQ(change("INSERT INTO visits(note) VALUES('Rows are no structure')"), 200);
+  EXPECT_EQ(change("CREATE TABLE scratch(note); CREATE INDEX scratched ON scratch(note)"), 200);
   EXPECT_EQ(&service.Service(), first.Get());
 
   EXPECT_EQ(change("ALTER TABLE visits ADD COLUMN depth REAL"), 200);
@@ -148,6 +150,40 @@ TEST(ChangedDataTest, TheServiceFollowsWhatAnotherProgramDoesToItsTables) {
   EXPECT_EQ(change(drop("visits")), 503);
   EXPECT_EQ(change(ForeignFeatures("wells", "POINT", "name TEXT")), 200);
   EXPECT_THAT(LayerIds(service.Service()), ElementsAre(0));
+}
+
+TEST(ChangedDataTest, WhileOneTableIsMadeAnewTheOthersAreServed) {
+  TestGeodatabase data;
+  const auto history = Registration::ArchivingOnly;
+  const auto wells = data.Create(Class("wells").Text("name").History(history));
+  const auto visits = data.Create(Class("visits").Text("note").Add("well", FieldType::GUID).History(history));
+  data.Relate("well_visits", wells, visits, "well");
+  const ServiceOptions options = {.map =
+                                      R"({"tables": [{"id": 0, "source": "wells"}, {"id": 1, "source": "visits"}]})"};
+  TestService service(data, options);
+  const auto status = [](TestService& asked, int layer) {
+    return asked.Ask(Format("layers/%d", layer), "query", R"({"where": "1=1"})").status;
+  };
+  ASSERT_EQ(status(service, 0), 200);
+  const ComPtr<GraphicOrvane> first = &service.Service();
+
+  SqliteConnection program;
+  program.Open(data.Path(), SqliteOpen::readWrite);
+  for (const char* step : {"DROP TABLE wells", "CREATE TABLE wells(fid INTEGER PRIMARY KEY, name TEXT)",
+                           "INSERT INTO wells(name) VALUES ('New')"}) {
+    SCOPED_TRACE(step);
+    program.Execute(step);
+    TestService later(data, options);
+    for (TestService* asked : {&service, &later}) {
+      EXPECT_EQ(status(*asked, 0), 503);
+      EXPECT_EQ(status(*asked, 1), 200);
+    }
+    EXPECT_EQ(&service.Service(), first.Get());
+  }
+  program.Close();
+  LetRest(data.Path());
+  EXPECT_EQ(status(service, 0), 200);
+  EXPECT_EQ(status(service, 1), 200);
 }
 
 TEST(ChangedDataTest, AChangeThatComesWhileTheServiceIsBuiltAnewIsNotMissed) {

@@ -49,7 +49,8 @@ class ReadTransaction {
 
 class CatalogueReader {
  public:
-  explicit CatalogueReader(SqliteConnection& connection) : m_connection(connection), m_file(connection) {}
+  CatalogueReader(SqliteConnection& connection, const Catalogue* before)
+      : m_connection(connection), m_file(connection), m_before(before) {}
 
   CataloguePtr Read() {
     m_file.ReadNames();
@@ -67,11 +68,13 @@ class CatalogueReader {
     ReadLastListed();
     ReadUnregistered();
     if (!m_catalogue.isOurs && m_drafts.empty()) RefuseTiles();
+    if (m_before) KeepDomains();
     AddDrafts();
     return std::make_shared<Catalogue>(std::move(m_catalogue));
   }
 
-  CataloguePtr Reread(const Catalogue& before, std::span<const int32_t> changed) {
+  CataloguePtr Reread(std::span<const int32_t> changed) {
+    const Catalogue& before = *m_before;
     std::vector<String> ids;
     for (const int32_t id : changed) ids.push_back(std::to_string(id));
     const String list = " IN (" + Join(ids, ", ") + ")";
@@ -100,6 +103,26 @@ class CatalogueReader {
     DatasetEntry entry;
     TableInfo info;
   };
+
+  // So that two descriptions of a class can be compared.
+  void KeepDomains() {
+    std::map<DomainPtr, DomainPtr> former;
+    for (auto& [name, domain] : m_catalogue.domains) {
+      const auto known = m_before->domains.find(name);
+      if (known == m_before->domains.end() || *known->second != *domain) continue;
+      former.emplace(domain, known->second);
+      domain = known->second;
+    }
+    const auto keep = [&](DomainPtr* domain) {
+      if (const auto found = former.find(*domain); found != former.end()) *domain = found->second;
+    };
+    for (auto& [id, draft] : m_drafts) {
+      for (Field& field : draft.info.fields) keep(&field.domain);
+      for (Subtype& subtype : draft.info.subtypes) {
+        for (auto& [field, domain] : subtype.domains) keep(&domain);
+      }
+    }
+  }
 
   void AddDrafts() {
     for (auto& [id, draft] : m_drafts) {
@@ -301,6 +324,7 @@ class CatalogueReader {
 
   SqliteConnection& m_connection;
   FileReader m_file;
+  const Catalogue* const m_before;
   Catalogue m_catalogue;
   std::map<int32_t, Draft> m_drafts;
   std::set<String, NoCaseLess> m_registeredTables;
@@ -336,14 +360,14 @@ DatasetEntryPtr Catalogue::Find(const Guid& catalogId) const {
   return FindIf(datasets, [&](const DatasetEntry& entry) { return entry.guid == catalogId; });
 }
 
-CataloguePtr ReadCatalogue(SqliteConnection& connection) {
+CataloguePtr ReadCatalogue(SqliteConnection& connection, const CataloguePtr& before) {
   const ReadTransaction transaction(connection);
-  return CatalogueReader(connection).Read();
+  return CatalogueReader(connection, before.get()).Read();
 }
 
 CataloguePtr RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed) {
   const ReadTransaction transaction(connection);
-  return CatalogueReader(connection).Reread(before, changed);
+  return CatalogueReader(connection, &before).Reread(changed);
 }
 
 }  // namespace kelvo

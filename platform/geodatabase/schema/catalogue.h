@@ -72,8 +72,9 @@ struct Catalogue {
 
 using CataloguePtr = std::shared_ptr<const Catalogue>;
 
-// In one read transaction, or in the one that is open. E_DATABASE for a file that is no GeoPackage.
-CataloguePtr ReadCatalogue(SqliteConnection& connection);
+// In one read transaction, or in the one that is open. E_DATABASE for a file that is no GeoPackage. Domains that
+// are as in `before` are the same objects.
+CataloguePtr ReadCatalogue(SqliteConnection& connection, const CataloguePtr& before = nullptr);
 // The same after a change that concerns nothing but these classes and relationships, and domains that are new. All
 // other entries are those of `before`.
 CataloguePtr RereadCatalogue(SqliteConnection& connection, const Catalogue& before, std::span<const int32_t> changed);

@@ -224,7 +224,7 @@ bool Store::IsCatalogueCurrent() {
 void Store::Refresh() {
   if (!m_connection) Fail(E_DATABASE, "The geodatabase is closed.");
   if (IsCatalogueCurrent()) return;
-  m_catalogue = ReadCatalogue(m_connection);
+  m_catalogue = ReadCatalogue(m_connection, m_catalogue == m_shown ? m_whole : m_catalogue);
   IsCatalogueCurrent();
 }
 

@@ -112,13 +112,19 @@ void TellSlowSearches(const GraphicFeatureLayer& layer) {
              layer.id, layer.name);
 }
 
-// What passes by itself is no fault of the layer. A worker that went on without it would answer for as long as it lives
-// that there is none, and the others that there is: so it does not start, and tries again at its next request.
-void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, const LayerInfo& info) {
-  if (failure == E_DATA_LOCKED || failure == E_OUTOFMEMORY) Fail(failure);
+// Another program is writing it. Once that has finished, the service starts anew.
+bool IsInMaking(IMapLayer* layer) {
+  const ComPtr<ITable> table = layer->TryTable();
+  return table && Failed(Guarded([&] { table->GetWorkspace()->CheckIsWhole(table->Name()); }));
+}
+
+// What else passes by itself is no fault of the layer. A worker that went on without it would answer for as long as it
+// lives that there is none, and the others that there is: so it does not start, and tries again at its next request.
+void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, IMapLayer* layer) {
+  if (failure == E_OUTOFMEMORY || (failure == E_DATA_LOCKED && !IsInMaking(layer))) Fail(failure);
   const std::optional<ErrorInfo> reason = TakeErrorInfo();
   LogError(method, reason ? ErrorInfoText(*reason) : String(ErrorName(failure)));
-  LogError(method, message, info.name);
+  LogError(method, message, layer->Info().name);
 }
 
 bool IsSupported(const ServiceSettings& settings, IMapLayer* mapLayer) {
@@ -178,7 +184,7 @@ void InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
       isController ? InitializeControllerLayer(service, mapLayer) : InitializeFeatureLayer(service, mapLayer, check);
     });
     if (Failed(result)) {
-      ReportLeftOut(result, kLayersMethod, Msg::LayerNotInitialized, info);
+      ReportLeftOut(result, kLayersMethod, Msg::LayerNotInitialized, mapLayer);
       if (result == E_LAYER_STOPS_START) Fail(result);
       ++failed;
     } else if (!isController) {
@@ -194,11 +200,11 @@ void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check) {
   for (IMapLayer* mapTable : mapTables) {
     const HRESULT opened = Guarded([&] { return mapTable->GetTable() ? S_OK : S_FALSE; });
     if (opened != S_OK) {
-      ReportLeftOut(opened, kTablesMethod, Msg::TableWithoutData, mapTable->Info());
+      ReportLeftOut(opened, kTablesMethod, Msg::TableWithoutData, mapTable);
       continue;
     }
     const HRESULT added = Guarded([&] { AddLayerOrTable(service, mapTable, OrvaneLayerType::Table, check); });
-    if (Failed(added)) ReportLeftOut(added, kTablesMethod, Msg::LayerNotInitialized, mapTable->Info());
+    if (Failed(added)) ReportLeftOut(added, kTablesMethod, Msg::LayerNotInitialized, mapTable);
   }
   const size_t succeeded = service.layers.GetTables().size();
   LogDetail(kTablesMethod, Msg::TableSummary, mapTables.size(), succeeded, mapTables.size() - succeeded);
