@@ -107,6 +107,12 @@ TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
     data->Refresh();
     EXPECT_ANY_THROW(Rows(data.Open("lots"), "name"));
   }
+  // GDAL may be silent for long before it tells the number.
+  program.Execute("INSERT INTO gpkg_ogr_contents VALUES ('lots', NULL)");
+  LetRest(data.Path());
+  data->Refresh();
+  EXPECT_ANY_THROW(Rows(data.Open("lots"), "name"));
+  program.Execute("UPDATE gpkg_ogr_contents SET feature_count = 3");
   program.Close();
   LetRest(data.Path());
   data->Refresh();

@@ -57,6 +57,7 @@ void FindTablesInMaking(Store& store) {
 // Another program may have added a column or a key, which the triggers do not know yet, or built the table anew.
 void FollowTables(HistoryState& state, bool isOlder) {
   SqliteConnection& connection = state.store.Connection();
+  schema::CreateRowCounts(connection);
   FindTablesInMaking(state.store);
   FollowChangedTables(state);
   state.FollowCatalogue();

@@ -135,6 +135,7 @@ void CreateCatalogueTables(SqliteConnection& connection) {
   connection.Execute(SpellRangeEnds(connection, kGeoPackageOptions));
   connection.Execute(kOurTables);
   connection.Execute(kOtherEdits);
+  CreateRowCounts(connection);
   connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
                      GuidText(NewGuid()), kCatalogueFormat);
   KeepIds(connection, static_cast<int32_t>(QueryNumber(connection, "SELECT max(rowid) FROM gpkg_contents")));
@@ -157,6 +158,12 @@ std::optional<int32_t> ReadKeptIds(SqliteConnection& connection) {
     return {};
   }
   return connection.QueryValue<int32_t>("SELECT kept_ids FROM kelvo_geodatabase");
+}
+
+void CreateRowCounts(SqliteConnection& connection) {
+  connection.Execute(
+      "CREATE TABLE IF NOT EXISTS gpkg_ogr_contents(table_name TEXT NOT NULL PRIMARY KEY, feature_count INTEGER "
+      "DEFAULT NULL)");
 }
 
 void UpdateCatalogueTables(SqliteConnection& connection) {

@@ -27,6 +27,9 @@ void CreateGeodatabase(SqliteConnection& connection);
 void CreateGeoPackage(SqliteConnection& connection);
 // Adds our tables, and those of GeoPackage that they rely on, to a GeoPackage that has none of ours.
 void CreateCatalogueTables(SqliteConnection& connection);
+// Where GDAL counts the rows of layers, and so tells that it has finished one. It makes the table only in files of its
+// own, and uses it in all.
+void CreateRowCounts(SqliteConnection& connection);
 // Gives the tables of an older file what they lack.
 void UpdateCatalogueTables(SqliteConnection& connection);
 // After every change of the schema.

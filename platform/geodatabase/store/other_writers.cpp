@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "base/files.h"
+#include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/store/store.h"
 
 namespace kelvo {
@@ -12,7 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::seconds kStillness{1}, kLongestWait{60};
+constexpr std::chrono::seconds kStillness{1}, kLongestWait{60}, kLongestSilence{300};
 
 struct Look {
   int64_t schema = 0, highest = -1;
@@ -53,6 +54,21 @@ class Looks {
   std::map<std::pair<String, int32_t>, Look> m_byTable;
 };
 
+Look LookAtRows(Store& store, const DatasetEntry& entry) {
+  const int64_t schema = store.GetCatalogue()->schemaCookie;
+  int64_t highest = 0;
+  // Not every table has row ids.
+  Ignore(Guarded(
+      [&] { highest = store.QueryInteger("SELECT max(rowid) FROM " + QuoteName(entry.tableName)).value_or(0); }));
+  const Looks::Locked seen = Looks::All().At(store.Options().file, entry.id);
+  if (seen.look.schema != schema || seen.look.highest != highest) {
+    seen.look.schema = schema;
+    seen.look.highest = highest;
+    seen.look.since = seen.look.last;
+  }
+  return seen.look;
+}
+
 }  // namespace
 
 bool IsLogQuiet(const String& file, std::chrono::milliseconds time) {
@@ -64,21 +80,21 @@ bool IsLogQuiet(const String& file, std::chrono::milliseconds time) {
          std::filesystem::file_time_type::clock::now() - written >= time;
 }
 
+bool IsMarkedAsUnfinished(Store& store, const DatasetEntry& entry) {
+  constexpr std::string_view kFind =
+      "SELECT feature_count IS NULL FROM gpkg_ogr_contents WHERE table_name = ? COLLATE NOCASE";
+  if (!schema::HasTable(store.Connection(), "gpkg_ogr_contents") || store.QueryInteger(kFind, entry.tableName) != 1)
+    return false;
+  const Look seen = LookAtRows(store, entry);
+  return seen.last - seen.since < kLongestSilence;
+}
+
 bool IsTableFinished(Store& store, const DatasetEntry& entry) {
-  const String& file = store.Options().file;
-  if (store.Options().alone || IsLogQuiet(file)) return true;
-  const int64_t schema = store.GetCatalogue()->schemaCookie;
-  int64_t highest = 0;
-  // Not every table has row ids.
-  Ignore(Guarded(
-      [&] { highest = store.QueryInteger("SELECT max(rowid) FROM " + QuoteName(entry.tableName)).value_or(0); }));
-  const Looks::Locked seen = Looks::All().At(file, entry.id);
-  if (seen.look.schema != schema || seen.look.highest != highest) {
-    seen.look.schema = schema;
-    seen.look.highest = highest;
-    seen.look.since = seen.look.last;
-  }
-  return seen.look.last - seen.look.since >= kStillness || seen.look.last - seen.look.first >= kLongestWait;
+  if (store.Options().alone) return true;
+  if (IsMarkedAsUnfinished(store, entry)) return false;
+  if (IsLogQuiet(store.Options().file)) return true;
+  const Look seen = LookAtRows(store, entry);
+  return seen.last - seen.since >= kStillness || seen.last - seen.first >= kLongestWait;
 }
 
 bool IsLongInMaking(const String& file, int32_t dataset) {

@@ -250,10 +250,14 @@ void Store::CatchUp(Haste haste) noexcept {
 }
 
 bool Store::IsTimeToFollow(Haste haste) {
-  if (haste == Haste::AtOnce || IsLogQuiet(m_options.file)) return true;
-  return m_hasOtherTables && std::ranges::any_of(m_catalogue->datasets, [&](const DatasetEntryPtr& entry) {
-           return history::IsRemade(*entry) && IsTableFinished(*this, *entry);
-         });
+  std::vector<const DatasetEntry*> remade;
+  for (const DatasetEntryPtr& entry : m_catalogue->datasets) {
+    if (m_hasOtherTables && history::IsRemade(*entry)) remade.push_back(entry.get());
+  }
+  // Whoever saves a layer must meet no lock, however long it writes nothing.
+  if (std::ranges::any_of(remade, [&](const auto* entry) { return IsMarkedAsUnfinished(*this, *entry); })) return false;
+  return haste == Haste::AtOnce || IsLogQuiet(m_options.file) ||
+         std::ranges::any_of(remade, [&](const auto* entry) { return IsTableFinished(*this, *entry); });
 }
 
 void Store::FindTablesInMaking() {
@@ -265,7 +269,8 @@ void Store::FindTablesInMaking() {
   };
   if (m_hasOtherTables) {
     for (const DatasetEntryPtr& entry : m_catalogue->datasets) {
-      if (history::IsRemade(*entry)) note(entry->id);
+      if (!history::IsRemade(*entry)) continue;
+      IsMarkedAsUnfinished(*this, *entry) ? void(m_inMaking.insert(entry->id)) : note(entry->id);
     }
   }
   if (m_catalogue->absent.empty() || IsLogQuiet(file, std::chrono::minutes(1))) return;
