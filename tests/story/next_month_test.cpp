@@ -1,0 +1,59 @@
+// Months of an office that saves newer data over a layer in use, beside its crews and their photos.
+
+#include "base/process.h"
+#include "office.h"
+#include "support/gdal.h"
+
+namespace kelvo::test {
+namespace {
+
+using Story = Office;
+
+TEST_F(Story, NewDataReplaceALayerEachMonthAndPhotosStayOnTheirWells) {
+  MakeWells();
+  Prepare(R"("history": "branches", "tables": [{"name": "wells", "attachments": true}])");
+  Serve();
+  for (const auto& [id, photo] : {std::pair(1, "one.jpg"), {2, "two.jpg"}, {3, "three.jpg"}}) Attach(id, photo);
+
+  struct Month {
+    const char* rows;    // of the new file
+    const char* edits;   // of a crew, before it is saved
+    const char* photos;  // by the name of their well
+  };
+  const char* const january = "POINT (1 1),one,10\nPOINT (2 2),two,20\nPOINT (3 3),three,30\n";
+  const Month months[] = {
+      {january, "[]", "one: one.jpg, two: two.jpg, three: three.jpg, four: , "},
+      // The file does not know that the crew has measured anew.
+      {january, R"([{"attributes": {"fid": 2, "depth": 22}}])",
+       "one: one.jpg, two: two.jpg, three: three.jpg, four: , "},
+      // A new well at the top, and one has gone.
+      {"POINT (4 4),four,40\nPOINT (2 2),two,20\nPOINT (3 3),three,30\n", "[]",
+       "one: , two: two.jpg, three: three.jpg, four: , "},
+      // What has changed is another well.
+      {"POINT (3 3),three,30\nPOINT (2 2),two,25\nPOINT (4 4),four,40\n", "[]",
+       "one: , two: , three: three.jpg, four: , "},
+  };
+  const path file = folder.Path() / "next.csv";
+  for (const Month& month : months) {
+    Edit(0, {{"updates", month.edits}});
+    WriteWholeFile(file, String("WKT,name,depth\n") + month.rows);
+    Gdal({"ogr2ogr", "-overwrite", "-nln", "wells", data, file, "-oo", "KEEP_GEOM_COLUMNS=NO", "-oo",
+          "AUTODETECT_TYPE=YES", "-nlt", "POINT", "-a_srs", "EPSG:25832"});
+    // Requests for the layer are refused until it is whole again.
+    String photos;
+    for (int pauses = 0; pauses < 1000 && photos != month.photos; ++pauses, SleepFor(20)) {
+      photos.clear();
+      for (const char* name : {"one", "two", "three", "four"}) {
+        const Parameters well = {{"definitionExpression", Format("name = '%s'", name)}};
+        const HttpResult found = Ask(kFeatures, "/0/queryAttachments", well);
+        photos += found.status != 200
+                      ? found.body
+                      : Format("%s: %s, ", name, All(found, "attachmentGroups/*/attachmentInfos/*/name"));
+      }
+    }
+    EXPECT_EQ(photos, month.photos) << month.rows;
+  }
+}
+
+}  // namespace
+}  // namespace kelvo::test
