@@ -23,7 +23,7 @@ class ForeignSites {
   }
 
   void GiveHistory() const {
-    Require(!PrepareFile(m_file, R"({"kelvoPlan": 1, "history": "branches"})").empty(), "Nothing was made.");
+    Require(!PrepareFile(m_file, R"({"kelvoPlan": 1, "history": "branches"})").made.empty(), "Nothing was made.");
   }
 
   void CopyTable() const {
