@@ -109,7 +109,7 @@ TEST(Topology, PlansThatDoNotFitAreRefusedWithTheirPlace) {
     EXPECT_THAT(RefusalOf(data, PlanWithTopologies(Format(R"({"name": "second", "rules": [%s]})", rule))),
                 HasSubstr(refusal));
   }
-  EXPECT_THAT(RefusalOf(data, R"({"tables": [{"name": "plain", "geometry": "Polygon"}],
+  EXPECT_THAT(RefusalOf(data, R"({"tables": [{"name": "plain", "geometry": "Polygon", "history": "none"}],
                 "topologies": [{"name": "second", "rules": [{"rule": "NoGaps", "table": "plain"}]}]})"),
               HasSubstr("it needs the history 'branches'"));
 }

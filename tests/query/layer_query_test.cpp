@@ -224,9 +224,12 @@ TEST(LayerQuery, DatesInAnUnknownZoneNeedAClientThatKnows) {
   TestGeodatabase town;
   Insert(town.Create(Class("notes").Date("seen")), {{"seen", Variant::FromDate(43831.5)}});
   TestService service(town, {.map = R"({"timeZone": "unknown", "tables": [{"id": 0, "source": "notes"}]})"});
-  const String members = R"("outFields": "seen", "layerDefs": {"0": "1=1"}, "calcExpression": [])";
-  for (const auto& [resource, operation] : {std::pair{"layers/0", "query"}, {"", "query"}, {"layers/0", "calculate"}}) {
-    EXPECT_THAT(service.Ask(resource, operation, AllRows(members)).Error(), HasSubstr("in database time")) << operation;
+  const String members = R"("outFields": "seen")";
+  for (const auto& [resource, operation, more] : {std::tuple{"layers/0", "query", ""},
+                                                  {"", "query", R"(, "layerDefs": {"0": "1=1"})"},
+                                                  {"layers/0", "calculate", R"(, "calcExpression": [])"}}) {
+    EXPECT_THAT(service.Ask(resource, operation, AllRows(members + more)).Error(), HasSubstr("in database time"))
+        << operation;
   }
   EXPECT_EQ(service.Ask("layers/0", "query", AllRows(members + R"(, "timeReferenceUnknownClient": true)"))
                 .At("features/0/attributes/seen"),
