@@ -112,6 +112,28 @@ TEST_F(FeatureWriters, GeoJSONAlwaysHasItsGeometryMember) {
   EXPECT_EQ(JSON(1), R"({"type":"Feature","id":4503599627370496,"geometry":null,"properties":{"kind":null}})");
 }
 
+TEST_F(FeatureWriters, WholeNumbersOfADecimalColumnHaveADecimalPointInGeoJSON) {
+  format.columns = {{4, "share"}};
+  const struct {
+    double share;
+    const char *geoJson, *json;
+  } cases[] = {{49, "49.0", "49"},        {-3, "-3.0", "-3"},
+               {49.75, "49.75", "49.75"}, {0, "0.0", "0"},
+               {1e25, "1e+25", "1e+25"},  {1e20, "100000000000000000000.0", "100000000000000000000"},
+               {NAN, "null", "null"}};
+  for (const auto& [share, geoJson, json] : cases) {
+    cursor->rows[0][4] = Cell::OfReal(share);
+    format.shape.format = ShapeFormat::GeoJson;
+    EXPECT_THAT(JSON(0), HasSubstr(String(R"("properties":{"share":)") + geoJson + "}"));
+    format.shape.format = ShapeFormat::Json;
+    EXPECT_THAT(JSON(0), HasSubstr(String(R"("attributes":{"share":)") + json + "}"));
+  }
+  format.shape.format = ShapeFormat::GeoJson;
+  format.applyScale = true;
+  cursor->rows[0][4] = Cell::OfReal(2.04);
+  EXPECT_THAT(JSON(0), HasSubstr(R"({"share":2.0})"));
+}
+
 TEST_F(FeatureWriters, TheHookChangesACopy) {
   const String longText(300, 'x');
   const RowHook hook = [&](std::span<Cell> cells) {

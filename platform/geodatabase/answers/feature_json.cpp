@@ -1,8 +1,11 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "geodatabase/answers/columns.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/feature_writers.h"
 #include "geometry/projection.h"
+#include "json/spelling.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "sql/conversions.h"
@@ -116,13 +119,23 @@ class FeatureJSON::Encoder {
       case Cell::Date:
         return m_writer.Write(attribute.key, cell.i);
       case Cell::Real:
-        if (attribute.decimals >= 0) return m_writer.WriteNumber(attribute.key, cell.r, attribute.decimals);
-        return m_writer.Write(attribute.key, cell.r);
+        if (m_format.shape.format == ShapeFormat::GeoJson) return WriteDecimal(attribute, cell.r);
+        return m_writer.WriteNumber(attribute.key, cell.r, attribute.decimals);
       case Cell::Text:
         return m_writer.Write(attribute.key, cell.View());
       case Cell::Blob:
         return m_writer.Write(attribute.key, EncodeBase64(cell.View()));
     }
+  }
+
+  // Programs take a column's type from the numbers that they see first, and would cut off later decimals.
+  void WriteDecimal(const Attribute& attribute, double number) {
+    constexpr std::string_view kNoDecimals = ".0";
+    char digits[kLongestNumber + kNoDecimals.size()];
+    char* end = SpellNumber(digits, number, attribute.decimals);
+    const bool isWhole = std::string_view(digits, end).find_first_of(".en") == std::string_view::npos;
+    if (isWhole) end = std::ranges::copy(kNoDecimals, end).out;
+    m_writer.WriteRaw(attribute.key, {digits, end});
   }
 
   JSONWriter& m_writer;
