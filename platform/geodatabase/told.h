@@ -18,8 +18,9 @@ class IWorkspace;
 std::map<String, Moment> GetToldMoments(IWorkspace* workspace);
 // IWorkspace::GetMoment, noted in the file. False where it is not: somebody else writes, or the file is read only.
 bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
-// For a file that does not know what the server has told of it. Since then there is a gap: nobody can say what clients
-// know of that time. It counts as an edit of every class. False: there is nothing to note, or no place.
+// For a file that does not know what the server has told of it, or has never met the server. Since what it knows there
+// is a gap: nobody can say what clients know of that time. It counts as an edit of every class. False: there is nothing
+// to note, or no place.
 bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
 // The same from the beginning until now, for a service that shows other rows than before. False where nobody was told a
 // moment.

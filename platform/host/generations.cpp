@@ -15,10 +15,12 @@ class ToldOfFile {
  public:
   explicit ToldOfFile(IWorkspace* workspace) : m_workspace(workspace) {}
 
-  // False outside of a host and, unless `make`, where that has never stored anything.
+  // False outside of a host and, unless `make`, where neither that nor the file has noted anything.
   bool Open(bool make) {
     const HostConfiguration* host = RequestScope::Host();
-    if (!host || (!make && !std::filesystem::exists(HostDatabaseFile(*host)))) return false;
+    if (!host) return false;
+    m_inFile = GetToldMoments(m_workspace);
+    if (!make && m_inFile.empty() && !std::filesystem::exists(HostDatabaseFile(*host))) return false;
     // By the name that clients know it under: a link may lead to another file tomorrow.
     m_file = m_workspace->GetPath();
     m_state = &OpenHostDatabase(HostDatabaseFile(*host));
@@ -34,14 +36,17 @@ class ToldOfFile {
   }
 
   void NoticeBackup() {
-    m_inFile = GetToldMoments(m_workspace);
     constexpr std::string_view kFind = "SELECT server FROM told WHERE file = ? AND moment > 0";
     if (const auto server = m_state->QueryValue<String>(kFind, m_file)) {
       m_server = *server;
-      return Compare(m_server, m_inFile[m_server]);
+      const Moment told = ToldBy(m_server);
+      if (told <= m_inFile[m_server] || !NoteGap(m_workspace, m_server, told)) return;
+      FormattingLogger(kLogDegraded, "Host", kHostWarningCode)
+          .Log("%s knows less than its clients: a backup was put back. They are told so when they ask for changes.",
+               m_file);
+    } else if (!m_inFile.empty()) {
+      NoticeArrival();
     }
-    // One that has come from another place brings what was told of it there.
-    for (const auto& [other, moment] : m_inFile) Compare(other, moment);
   }
 
   bool HasTold(Moment generation) const {
@@ -51,10 +56,7 @@ class ToldOfFile {
 
   // First in the file, since a file that is behind is a backup.
   Moment Tell() {
-    if (m_server.empty()) {
-      m_state->Execute("INSERT OR IGNORE INTO told VALUES(?, ?, 0)", m_file, NewRandomId());
-      m_server = m_state->QueryValue<String>("SELECT server FROM told WHERE file = ?", m_file).value_or("");
-    }
+    NeedServer();
     Moment now = 0;
     if (!TellMoment(m_workspace, m_server, &now)) return now;
     const HRESULT noted =
@@ -64,12 +66,24 @@ class ToldOfFile {
   }
 
  private:
-  void Compare(const String& server, Moment inFile) {
-    const Moment told = QueryNumber(*m_state, "SELECT moment FROM told WHERE server = ?", server);
-    if (told <= inFile || !NoteGap(m_workspace, server, told)) return;
-    FormattingLogger(kLogDegraded, "Host", kHostWarningCode)
-        .Log("%s knows less than its clients: a backup was put back. They are told so when they ask for changes.",
-             m_file);
+  void NeedServer() {
+    if (!m_server.empty()) return;
+    m_state->Execute("INSERT OR IGNORE INTO told VALUES(?, ?, 0)", m_file, NewRandomId());
+    m_server = m_state->QueryValue<String>("SELECT server FROM told WHERE file = ?", m_file).value_or("");
+  }
+
+  Moment ToldBy(const String& server) const {
+    return QueryNumber(*m_state, "SELECT moment FROM told WHERE server = ?", server);
+  }
+
+  // A file from another machine, or under a new name, may be a backup. What it has not told until now, it never will.
+  void NoticeArrival() {
+    NeedServer();
+    Moment until = PresentMoment();
+    // The clock may have run ahead.
+    for (const auto& [server, moment] : m_inFile) until = std::max(until, ToldBy(server));
+    NoteGap(m_workspace, m_server, until);
+    Tell();
   }
 
   IWorkspace* const m_workspace;

@@ -84,6 +84,47 @@ TEST_F(ServedFileTest, ABackupThatIsMovedOverItStaysWhole) {
   }
 }
 
+TEST_F(ServedFileTest, FollowersAreToldOfABackupThatComesBackElsewhere) {
+  Insert(data.Create(Class("places").Text("text").History(Registration::ArchivingOnly)), {{"text", "kept"}});
+  const auto path = [&](const char* name) { return (data.Folder() / name).native(); };
+  const auto ask = [](HttpClient& client, const String& generation) {
+    return client.Get("/extractChanges",
+                      {{"layers", "[1]"}, {"serverGens", Format("[%s]", generation)}, {"returnIdsOnly", "true"}});
+  };
+  const String first = UnopenedCopy(data, "first.gpkg"), backup = path("backup.gpkg");
+  String told;
+  {
+    const RunningProgram program({"--state", path("state"), first});
+    HttpClient client = program.Service("first");
+    told = client.Get("/", {{"returnUpdates", "true"}}).At("changeTrackingInfo/layerServerGens/1/serverGen");
+    Spatialite(first, Format("VACUUM INTO '%s'", backup));
+  }
+  String newest = told;
+  const struct {
+    const char *state, *name;
+    bool isBackup;
+  } ways[] = {{"state", "first", true},       {"new machine", "first", true}, {"new machine", "second", true},
+              {"new machine", "third", true}, {"state", "third", false},      {"newer machine", "last", false}};
+  String served = first;
+  for (const auto& [state, name, isBackup] : ways) {
+    SCOPED_TRACE(Format("%s, %s", state, name));
+    const String file = path(name) + ".gpkg";
+    if (isBackup) {
+      std::filesystem::copy_file(backup, file, std::filesystem::copy_options::overwrite_existing);
+    } else if (file != served) {
+      std::filesystem::rename(served, file);
+    }
+    served = file;
+    const RunningProgram program({"--state", path(state), file});
+    HttpClient client = program.Service(name);
+    ASSERT_EQ(client.Post("/1/addFeatures", {{"features", R"([{"attributes": {"text": "new"}}])"}}).status, 200);
+    EXPECT_EQ(ask(client, newest).status, isBackup && newest != told ? 400 : 200);
+    const HttpResult known = ask(client, told);
+    EXPECT_EQ(known.status, 200) << known.body;
+    newest = known.At("layerServerGens/0/serverGen");
+  }
+}
+
 TEST_F(ServedFileTest, ALinkThatIsTurnedToAnotherFileIsFollowed) {
   const String next = UnopenedCopy(data, "next.gpkg"), link = data.Folder() / "link.gpkg", turned = link + ".new";
   std::filesystem::create_symlink(file, link);

@@ -75,7 +75,10 @@ bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told) {
   AtomicChange change(store);
   change.Start();
   NeedTables(*workspace);
-  const Moment known = QueryNumber(store.Connection(), "SELECT moment FROM kelvo_told WHERE server = ?", server);
+  // Not the last edit: another program may have made that after the file was put back.
+  const Moment known = QueryNumber(store.Connection(), R"(
+      SELECT ifnull((SELECT moment FROM kelvo_told WHERE server = ?), max(moment)) FROM kelvo_told)",
+                                   server);
   if (known >= told) return false;
   // No later edit may lie in it, whatever the system's clock says.
   store.Execute("UPDATE kelvo_geodatabase SET last_moment = max(last_moment, ? + 1)", told);
