@@ -65,10 +65,13 @@ void AddJSONDatumTransformations(IMap* map, IJSONObject* json) {
 void AddGeoJSONExtent(const Envelope& extent, IJSONObject* json) {
   // GeoJSON has no empty box.
   if (extent.IsEmpty()) return;
-  Envelope box = extent;
-  if (!box.Project(FindReference(kWgs84))) return;
+  if (extent.reference && extent.reference->Code() != kWgs84) {
+    String crs;
+    AppendCrs(extent.reference, &crs);
+    json->AddRaw("crs", crs);
+  }
   const ComPtr<IJSONArray> corners = json->AddArray("bbox");
-  for (const double ordinate : {box.xMin, box.yMin, box.xMax, box.yMax}) corners->Put(ordinate);
+  for (const double ordinate : {extent.xMin, extent.yMin, extent.xMax, extent.yMax}) corners->Put(ordinate);
 }
 
 void AddJSONExtent(const Envelope& extent, std::string_view key, IJSONObject* json) {

@@ -14,7 +14,7 @@ void AddRESTCurrentVersion(IJSONObject* json, std::string_view key);
 int32_t LookupUnitCode(ISpatialReference* reference);
 // "datumTransformations", left out when the map has none.
 void AddJSONDatumTransformations(IMap* map, IJSONObject* json);
-// "bbox" in WGS 84, left out when there is none.
+// "bbox", before it "crs" unless that is WGS 84. Both are left out when the extent is empty.
 void AddGeoJSONExtent(const Envelope& extent, IJSONObject* json);
 void AddJSONExtent(const Envelope& extent, std::string_view key, IJSONObject* json);
 void AddJSONReference(ISpatialReference* reference, std::string_view key, IJSONObject* json);

@@ -58,11 +58,13 @@ std::vector<int32_t> ReadWantedIds(ServiceCall& call) {
 void HandleREST_GetEstimates(ServiceCall& call) {
   constexpr char kGetEstimates[] = "GraphicOrvane::HandleREST_GetEstimates";
   const ServerAndRestLogReporter reporter(call, kGetEstimates);
-  const std::optional<Estimates> estimates = Estimate(GetDataTable(call), kGetEstimates);
+  std::optional<Estimates> estimates = Estimate(GetDataTable(call), kGetEstimates);
   if (!estimates) Fail(RefuseRequest(E_FAIL, MessageFormat(Msg::EstimatesNotSupported)));
 
   GraphicOrvane& service = call.server;
   const ResultFormat format = ResultFormatOf(call.request.format);
+  // As a query without a reference of its own.
+  if (estimates->extent && format == ResultFormat::GeoJson) estimates->extent->Project(FindReference(kWgs84));
   QueryAnswer answer = estimates->extent ? CreateExtentResponse(service, format, *estimates->extent, estimates->count)
                                          : CreateCountResponse(service, format, estimates->count);
   AnswerBytes(call.response, std::move(answer.bytes), answer.contentType);

@@ -83,6 +83,11 @@ TEST_F(LayerQueryTest, TheFlagsChooseTheAnswer) {
   }
   EXPECT_EQ(KeysOf(service.Ask("layers/0", "query", AllRows(R"("returnExtentOnly": true)"), "geojson").json),
             "type,bbox,features");
+  const Answer projected =
+      service.Ask("layers/0", "query", AllRows(R"("returnExtentOnly": true, "outSR": 3857)"), "geojson");
+  EXPECT_EQ(projected.At("bbox"), "[0,0,100,80]");
+  EXPECT_EQ(projected.At("crs/properties/name"), "EPSG:3857");
+  EXPECT_THAT(service.Ask("layers/0", "getEstimates", "{}", "geojson").At("bbox"), testing::StartsWith("[0,0,0.0008"));
 }
 
 TEST_F(LayerQueryTest, RefusalsSayWhy) {
