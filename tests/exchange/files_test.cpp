@@ -115,15 +115,48 @@ TEST(FileSync, TakesNewRowsWhoseDefaultsAreComputed) {
               ElementsAre("mine|3|2020-01-02T00:00:00.000Z", "empty|null|2020-01-02T00:00:00.000Z"));
 }
 
-TEST(FileSync, TakesTheInsertOfARowThatIsOlderThanTheHistoryForAnUpdate) {
-  WellField data;
-  SyncedService service(data);
-  FieldCopy copy = service.TakeOffline();
-  const String globalId = QuoteText(ValueOf(data.wells, 4, "global_id").Text());
-  copy.Run(Format("INSERT INTO wells(global_id, name, b, shape) VALUES(%s, 'Fetched', 2, %s)", globalId,
-                  ShapeLiteral(Point(5, 5), kTestReference)));
-  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
-  EXPECT_THAT(Rows(data.wells, "name", "object_id >= 4"), ElementsAre("Fetched"));
+// Programs keep the global id of a row that is pasted into a copy.
+TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
+  for (const Registration history : {kPerLayer, Registration::BranchVersioned}) {
+    SCOPED_TRACE(static_cast<int>(history));
+    WellField data(history);
+    SyncedService service(data);
+    FieldCopy copy = service.TakeOffline(), colleague = service.TakeOffline();
+    const auto idOf = [&](std::string_view name) {
+      return QuoteText(data.Sql("SELECT global_id FROM wells WHERE name = " + QuoteText(name)).at(0));
+    };
+    const String far = idOf("Far");
+    const auto paste = [&](std::string_view id, std::string_view name) {
+      return Format("INSERT INTO wells(global_id, name, b, shape) VALUES(%s, %s, 2, %s);", id, QuoteText(name),
+                    ShapeLiteral(Point(5, 5), kTestReference));
+    };
+    const auto photo = [](std::string_view id) {
+      return Format("INSERT INTO wells_attachments(parent_global_id, name, data) VALUES(%s, 'new', x'0102');", id);
+    };
+    // The colleague's new row is in this copy before he hands it in; one of his comes unchanged.
+    colleague.Run(AddWell(1, "His") + AddWell(2, "Same"));
+    copy.Run(paste(far, "Pasted") + photo(far) + AddWell(1, "Mine") + AddWell(2, "Same"));
+    ASSERT_EQ(service.SendUpload(copy).status, 200);
+    copy.Run("UPDATE wells SET a = 4 WHERE name = 'Pasted'");
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_THAT(service.Synchronize(colleague), IsEmpty());
+    // The next one from the same template.
+    copy.Run(paste(far, "Again"));
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_THAT(service.Synchronize(colleague), IsEmpty());
+
+    EXPECT_THAT(data.Sql("SELECT name, a FROM wells WHERE name NOT IN ('Near', 'Other', 'Unshown')"),
+                UnorderedElementsAre("Far|1", "Pasted|4", "Mine|null", "His|null", "Same|null", "Again|null"));
+    EXPECT_EQ(idOf("Far"), far);
+    for (const FieldCopy* each : {&copy, &colleague}) {
+      EXPECT_THAT(each->Rows("SELECT name, a FROM wells WHERE name NOT IN ('Near', 'Other')"),
+                  UnorderedElementsAre("Pasted|4", "Mine|null", "His|null", "Same|null", "Again|null"));
+      EXPECT_THAT(each->Rows("SELECT w.name FROM wells_attachments f JOIN wells w ON w.global_id = f.parent_global_id "
+                             "WHERE f.name = 'new'"),
+                  ElementsAre("Pasted"));
+      EXPECT_THAT(each->Rows("SELECT * FROM kelvo_change"), IsEmpty());
+    }
+  }
 }
 
 // Older copies lack the triggers that give a copied row an id of its own.
@@ -457,9 +490,10 @@ TEST(FileSync, TakesNothingOfOtherOwnersAndNothingHiddenWhateverTheFileSays) {
                                    service.Upload(upload)));
   copy.Apply(service.FileOf(answer));
 
+  // What comes under the id of a row that the copy never held is a new one.
   EXPECT_THAT(Rows(data.wells, "name, creator, secret"),
               ElementsAre("Near|ada|hushNear", "Other|ben|hushOther", "Unshown|ada|hushUnshown", "Far|ada|hushFar",
-                          "Bens|ben|hushBens", "Mine|ada|null"));
+                          "Bens|ben|hushBens", "Mine|ada|null", "Stolen|ada|null"));
   EXPECT_THAT(Rows(data.wells, "name", "created < TIMESTAMP '2002-01-01 00:00:00'"), IsEmpty());
   EXPECT_THAT(data.Sql("SELECT count(*) FROM wells_attachments"), ElementsAre("5"));
   // An upload alone puts the copy right, too: no later download would.

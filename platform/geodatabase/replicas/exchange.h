@@ -30,6 +30,11 @@ struct Participant {
   IdSet contested;
   // The registry's withdrawn rows, which the upload keeps up to date.
   std::map<String, Moment> withdrawn;
+  // Whether the server can tell which rows the client has had, and what its replica was answered with: its uploads bear
+  // these moments. Of uploads up to `handedOut` it has kept none.
+  bool isKnownWhatItHad = false;
+  std::vector<Moment> answers;
+  Moment handedOut = 0;
 
   std::vector<DeltaResult> results;
   int64_t lastChange = 0;
@@ -48,7 +53,8 @@ struct UploadOutcome {
   UploadSummary summary;
   bool hasRefusals = false, hasConflicts = false;
   std::set<String> refusedAdds;
-  std::set<String> waitingAdds;  // until other rows are written
+  std::set<String> waitingAdds;     // until other rows are written
+  std::map<String, String> newIds;  // of rows that came under the id of somebody else's
 };
 
 // Inside the unit of work. With `serverWins` edits of contested rows are dropped. `reference` is that of shapes whose

@@ -93,7 +93,7 @@ bool SentRows::Next(SentRow* row) {
   const std::optional<Guid> globalId = GuidOf(text);
   row->globalId = globalId ? GuidText(*globalId) : String();
   const bool isAppended = !globalId && text.starts_with('{') && GuidOf(text.substr(0, kGuidLength));
-  row->appended = isAppended ? text : "";
+  row->former = isAppended ? text : "";
   if (!globalId && !isAppended) row->flaw = ErrorOf(EditErrorKind::GlobalIdEmpty);
   if (!row->flaw) ReadChoice(row);
   for (size_t i = 0; i < m_fields.size() && !row->flaw; ++i) {

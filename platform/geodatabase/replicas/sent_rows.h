@@ -17,9 +17,9 @@ struct SentRow {
   };
 
   String globalId;  // in braces and capitals
-  // What the client has in place of it: some programs append "_1" to the id of a copied row, and copies that were made
-  // by older versions keep that. `globalId` is then for the upload to find.
-  String appended;
+  // What the client has in place of it, when the upload has to find another: some programs leave a copied row the id of
+  // the first, or append "_1" to that, which copies that were made by older versions keep.
+  String former;
   // Of the fields that the client has set. A shape is in the class's reference.
   std::vector<Value> values;
   std::vector<String> written;    // those that an update has tried to write

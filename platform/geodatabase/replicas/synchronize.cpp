@@ -78,7 +78,7 @@ class Synchronisation {
     edit.Start();
     m_moment = m_version->GetMoment();
     if (package) FindContestedRows();
-    ReadWithdrawnRows();
+    ReadWhatClientHad();
     if (delta) {
       m_outcome = Upload(m_scope, m_participants, *delta, m_replica.description.reference, m_options,
                          package == ReconcilePolicy::ServerWins);
@@ -324,12 +324,19 @@ class Synchronisation {
   }
 
   // Under the write lock, since another request may have added to them.
-  void ReadWithdrawnRows() {
+  void ReadWhatClientHad() {
     const Replica stored = ReadReplica(m_version->GetStore(), m_replica.id);
     for (Participant& participant : m_participants) {
-      for (const WithdrawnRow& row : stored.description.datasets[participant.share->dataset].withdrawn) {
+      const ReplicaDataset& dataset = stored.description.datasets[participant.share->dataset];
+      for (const WithdrawnRow& row : dataset.withdrawn) {
         if (row.added > participant.heard) participant.withdrawn[row.globalId] = row.added;
       }
+      // Another server may have a row from a third.
+      participant.isKnownWhatItHad = stored.target == SyncTarget::Client && stored.handedOut > 0 &&
+                                     participant.hearsBack && !participant.hasMissedSome && IsWhole(participant) &&
+                                     !dataset.shown.empty();
+      participant.answers = stored.answers;
+      participant.handedOut = stored.handedOut;
     }
   }
 

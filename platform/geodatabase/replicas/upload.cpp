@@ -39,9 +39,10 @@ bool HoldsAll(IRow* row, const Values& values) {
 // Applies the rows that an upload has for one table.
 class TableUpload {
  public:
-  TableUpload(Scope& scope, Participant& participant, const SyncOptions& options, bool serverWins,
-              UploadOutcome& outcome)
+  TableUpload(Scope& scope, Participant& participant, const DeltaHeader& client, const SyncOptions& options,
+              bool serverWins, UploadOutcome& outcome)
       : m_scope(scope),
+        m_client(client),
         m_own(participant),
         m_share(*participant.share),
         m_info(m_share.Info()),
@@ -73,7 +74,7 @@ class TableUpload {
   void Apply(const DeltaReader& delta, Change kind, ISpatialReference* reference) {
     SentRows rows(delta, m_share, kind, reference);
     for (SentRow row; rows.Next(&row);) {
-      if (!row.flaw && !row.appended.empty()) Identify(delta.Header().replica, &row);
+      if (!row.flaw && !row.former.empty()) Identify(&row);
       TakeOrWait(row, kind);
     }
   }
@@ -115,7 +116,9 @@ class TableUpload {
       if (kind == Change::Update && m_outcome.refusedAdds.contains(row.globalId)) return std::nullopt;
       if (m_holdsFindings && !IsKindAllowed(kind)) return LeaveToOwnService(row);
       if (row.flaw) throw Refusal{*row.flaw};
+      FollowNewIds(&row);
       kind == Change::Insert ? Insert(row) : kind == Change::Update ? Update(row) : Delete(row);
+      if (!row.former.empty()) m_own.toCorrect.insert({row.former, row.globalId});
       return std::nullopt;
     } catch (Refusal& refusal) {
       ClearErrorInfo();
@@ -126,11 +129,13 @@ class TableUpload {
   // The copy's own service notes dirty areas and errors, as this one does of what is uploaded.
   std::optional<Refusal> LeaveToOwnService(const SentRow& row) {
     if (!row.globalId.empty()) m_own.toCorrect.insert(row.globalId);
+    if (!row.former.empty()) m_own.toCorrect.insert(row.former);
     return std::nullopt;
   }
 
   void Refuse(const SentRow& row, Change kind, const Refusal& refusal) {
-    m_own.results.push_back({row.globalId, -1, refusal.error.code, refusal.error.text, kind});
+    const String& known = row.former.empty() ? row.globalId : row.former;
+    m_own.results.push_back({known, -1, refusal.error.code, refusal.error.text, kind});
     m_outcome.hasRefusals = true;
     m_outcome.waitingAdds.erase(row.globalId);
     if (kind == Change::Insert && !row.globalId.empty()) m_outcome.refusedAdds.insert(row.globalId);
@@ -182,25 +187,76 @@ class TableUpload {
                                    {{"image", globalId->inImages}, {"column", globalId->inTable}});
   }
 
-  // The row that had the text until it was mended; else an id that a repeated upload gives again. The client gets the
-  // row under its true id, in place of its own.
-  void Identify(std::string_view replica, SentRow* sent) {
+  // The row that had the text until it was mended; else a new one. The client gets the row under its true id, in place
+  // of its own.
+  void Identify(SentRow* sent) {
     if (m_info.registration != Registration::NotVersioned) {
       const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
       const history::HistoryColumn* globalId = images->FindColumn(images->globalIdName);
       SqliteStatement mended(m_store.Connection(),
                              images->Sql("SELECT r.$column FROM $H h JOIN $T r ON r.$key = h.fid WHERE h.$image = ?",
                                          {{"column", globalId->inTable}, {"image", globalId->inImages}}),
-                             sent->appended);
+                             sent->former);
       if (mended.Next()) sent->globalId = mended.Text(0);
     }
-    if (sent->globalId.empty()) {
-      Md5 digest;
-      digest.Update(replica);
-      digest.Update(sent->appended);
-      sent->globalId = GuidText(digest.AsGuid());
+    if (sent->globalId.empty()) sent->globalId = NewIdFor(sent->former);
+  }
+
+  // A repeated upload gives it again, and one after the next answer another.
+  String NewIdFor(std::string_view former) const {
+    Md5 digest;
+    digest.Update(Format("%s %d %d ", m_client.replica, m_own.generation, m_client.siblingGen));
+    digest.Update(former);
+    return GuidText(digest.AsGuid());
+  }
+
+  // The client has one row of that id, so whatever names it there means this one.
+  void FollowNewIds(SentRow* sent) const {
+    if (m_outcome.newIds.empty()) return;
+    for (SentRow::Value& value : sent->values) {
+      if (m_info.fields[value.field].type != FieldType::GUID || value.value.IsNothing()) continue;
+      const auto known = m_outcome.newIds.find(value.value.AsText());
+      if (known == m_outcome.newIds.end()) continue;
+      value.value = known->second;
+      sent->isMended = true;
     }
-    m_own.toCorrect.insert({sent->appended, sent->globalId});
+  }
+
+  // Whether the client has had the row that bears this id here, or has sent it.
+  bool HasHad(const String& globalId, Moment first) const {
+    if (m_own.strays.contains(globalId) || m_own.withdrawn.contains(globalId)) return true;
+    if (first > m_own.heard) {
+      // What was posted from a version may bear a later moment than its upload.
+      return VersionOfRows(m_info, m_scope.Version().State()) != 0 || first <= m_own.handedOut ||
+             std::ranges::count(m_own.answers, first) > 0;
+    }
+    const IdSet then = m_scope.Ids(m_share, m_own.heard, {.keyField = m_share.GlobalIdName(), .keys = {globalId}});
+    return !m_scope.Members(m_share, m_own.heard, then).IsEmpty();
+  }
+
+  // Programs leave a row the id that it had where it was copied, in the office's file or in a colleague's copy. One
+  // that says the same as that is that row.
+  bool IsAnother(const SentRow& sent, Moment first) {
+    const bool isKnown = m_own.isKnownWhatItHad && m_share.kind == Share::Kind::Class &&
+                         m_info.registration != Registration::NotVersioned && m_own.heard > 0 &&
+                         m_own.heard >= m_info.historySince;
+    if (!isKnown || first == 0 || !sent.former.empty()) return false;
+    if (FirstSeen(NewIdFor(sent.globalId)) != 0) return true;
+    if (HasHad(sent.globalId, first)) return false;
+    const ComPtr<IRow> row = Find(sent.globalId);
+    if (!row) return false;
+    const ComPtr<IRow> original = first > 0 ? m_scope.Open(m_share, first)->GetRows({row->Id()})->NextRow() : nullptr;
+    if (!SaysTheSame(row, sent.values) && !(original && SaysTheSame(original, sent.values))) return true;
+    // From now on the client has it, even if it does not hear of that.
+    m_own.strays.insert(sent.globalId);
+    m_own.strayedAt = m_scope.Version().GetMoment();
+    return false;
+  }
+
+  bool SaysTheSame(IRow* row, const Values& values) const {
+    return std::ranges::all_of(values, [&](const SentRow::Value& value) {
+      return std::ranges::count(m_filled, value.field) > 0 || Holds(row, value);
+    });
   }
 
   ComPtr<IRow> Find(const String& globalId) const {
@@ -405,7 +461,12 @@ class TableUpload {
   // What it repeats is no edit: the row may have been changed or deleted since. But what it has deleted itself it may
   // add anew.
   void Insert(SentRow& sent) {
-    const Moment first = FirstSeen(sent.globalId);
+    Moment first = FirstSeen(sent.globalId);
+    if (IsAnother(sent, first)) {
+      sent.former = std::exchange(sent.globalId, NewIdFor(sent.globalId));
+      m_newIds[sent.former] = m_outcome.newIds[sent.former] = sent.globalId;
+      first = FirstSeen(sent.globalId);
+    }
     // Of a stray it may not have heard in a later download either.
     const bool isStray = m_own.strays.contains(sent.globalId);
     const bool isRepeated = first > (isStray ? 0 : std::max<Moment>(m_own.heard, 0));
@@ -427,6 +488,9 @@ class TableUpload {
   }
 
   void Update(SentRow& sent) {
+    if (const auto known = m_newIds.find(sent.globalId); known != m_newIds.end()) {
+      sent.former = std::exchange(sent.globalId, known->second);
+    }
     const ComPtr<IRow> row = Find(sent.globalId);
     if (!row) Drop(sent);
     if (row && !m_own.added.Contains(row->Id())) Revise(sent, row);
@@ -483,6 +547,7 @@ class TableUpload {
   }
 
   Scope& m_scope;
+  const DeltaHeader& m_client;
   Participant& m_own;
   const Share& m_share;
   const TableInfo& m_info;
@@ -498,6 +563,7 @@ class TableUpload {
   std::optional<RowMapper> m_inserts, m_updates;
   std::vector<history::PartLink> m_ends;
   std::vector<std::pair<SentRow, Change>> m_waiting;
+  std::map<String, String> m_newIds;  // of this table's rows; see UploadOutcome
 };
 
 // How many origins stand above a class at most; circles end the count.
@@ -535,7 +601,7 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
     participant->lastChange = record->lastChange;
     participant->results = delta.GetResults(record->name);
     std::erase_if(participant->results, [](const DeltaResult& result) { return !result.IsRefusal(); });
-    tables.emplace_back(scope, *participant, options, serverWins, outcome);
+    tables.emplace_back(scope, *participant, delta.Header(), options, serverWins, outcome);
   }
   for (TableUpload& table : tables) {
     table.Apply(delta, Change::Insert, reference);
