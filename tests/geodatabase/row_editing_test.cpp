@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "base/caller.h"
+#include "base/sqlite.h"
+#include "base/text.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/controllers.h"
 #include "geodatabase/work.h"
@@ -436,12 +438,33 @@ TEST(ForeignEditingTest, TheFileKeepsItsOwnFormsAndDefaults) {
           R"(SELECT "a.b c", n, seen, ST_GeometryType(geom) FROM "Straßen ""alt""" WHERE fid = 2 OR n = 'misfit')"),
       ElementsAre(::testing::StartsWith("first|misfit|2020-05-01|"), "null|null|2020-05-01|LINESTRING"));
 
-  Shape twoParts = ShapeOf(Line({{0, 0}, {1, 1}}));
-  twoParts.AddPart(ShapeOf(Line({{2, 2}, {3, 3}})));
-  EXPECT_EQ(TryInsertRow(roads, {{"geom", MakeGeometry(twoParts)}}), E_INVALID_GEOMETRY);
   // The file recorded no extent: the one that it gets covers the old rows too.
   EXPECT_THAT(file.Sql("SELECT min_x = -5, max_x = 2 FROM gpkg_contents"), ElementsAre("1|1"));
   EXPECT_THAT(file.Sql("SELECT name FROM sqlite_master WHERE name LIKE 'kelvo%'"), IsEmpty());
+}
+
+// Another program has the file open meanwhile, and adds a column.
+TEST(ForeignEditingTest, TheFirstShapeOfSeveralPartsWidensItsColumn) {
+  Shape lines = ShapeOf(Line({{0, 0}, {1, 1}}));
+  lines.AddPart(ShapeOf(Line({{2, 2}, {3, 3}})));
+  Shape areas = ShapeOf(Box(0, 0, 1, 1));
+  areas.AddPart(ShapeOf(Box(5, 5, 6, 6)));
+  const std::tuple<const char*, const Shape&, const char*> cases[] = {{"LINESTRING", lines, "MULTILINESTRING"},
+                                                                      {"COMPOUNDCURVE", lines, "MULTICURVE"},
+                                                                      {"POLYGON", areas, "MULTIPOLYGON"},
+                                                                      {"CURVEPOLYGON", areas, "MULTISURFACE"}};
+  for (const auto& [single, shape, several] : cases) {
+    const auto file = TestGeodatabase::Foreign(ForeignFeatures("the lots", single, "name TEXT"));
+    const auto lots = file.Open("the lots");
+    SqliteConnection other;
+    other.Open(file.Path(), SqliteOpen::readWrite);
+    other.Execute("SELECT * FROM \"the lots\"");
+    for (int twice = 0; twice < 2; ++twice) Insert(lots, {{"geom", MakeGeometry(shape)}});
+    other.Execute("ALTER TABLE \"the lots\" ADD COLUMN owner TEXT");
+    EXPECT_THAT(file.Sql("SELECT geometry_type_name FROM gpkg_geometry_columns"), ElementsAre(several));
+    EXPECT_THAT(file.Sql("SELECT name, type FROM pragma_table_info('the lots')"),
+                ElementsAre("fid|INTEGER", Format("geom|%s", several), "name|TEXT", "owner|TEXT"));
+  }
 }
 
 }  // namespace

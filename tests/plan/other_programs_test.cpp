@@ -233,6 +233,10 @@ for text in ["POINT (1 2)", "POINT ZM (1 2 3 4)"]:
   EXPECT_OK(SendShape(mixed, 0, Point(7, 8)));
   EXPECT_EQ(SendShape(mixed, 2, Point(5, 6)), E_INVALID_GEOMETRY) << "it would lose its height";
   EXPECT_OK(SendShape(made.Open("bags"), 0, Point(1, 2)));
+  Shape twoParts = ShapeOf(Line({{0, 0}, {1, 1}}));
+  twoParts.AddPart(ShapeOf(Line({{2, 2}, {3, 3}})));
+  EXPECT_OK(SendShape(made.Open("lines"), 0, MakeGeometry(twoParts)));
+  made->Refresh();
   EXPECT_OK(SendShape(made.Open("lines"), 0, Curved(GeometryType::Polyline)));
   for (int twice = 0; twice < 2; ++twice) {
     EXPECT_OK(SendShape(made.Open("roads"), 0, Curved(GeometryType::Polyline)));
@@ -245,7 +249,7 @@ for text in ["POINT (1 2)", "POINT ZM (1 2 3 4)"]:
 for name in ["mixed", "bags", "lines", "roads", "areas"]:
     print(*(row.geometry().ExportToIsoWkt().split(" (")[0] for row in data.GetLayer(name)), sep=", "))"),
                     "\n"),
-              ElementsAre("POINT, POINT ZM, POINT", "MULTIPOINT", "LINESTRING",
+              ElementsAre("POINT, POINT ZM, POINT", "MULTIPOINT", "MULTILINESTRING, MULTICURVE",
                           "MULTICURVE, MULTICURVE, MULTILINESTRING", "MULTISURFACE, MULTISURFACE"));
 }
 

@@ -2,7 +2,9 @@
 
 #include "base/sqlite.h"
 #include "geodatabase/features.pb.h"
+#include "geometry/geometry.h"
 #include "program/outside.h"
+#include "support/gdal.h"
 #include "support/running_program.h"
 #include "support/test_service.h"
 
@@ -233,8 +235,6 @@ TEST_F(ForeignFile, RefusesEditsThatItCannotHold) {
       {kKinds, R"({"attributes": {"code": "new"}}, {"attributes": {"code": "abc"}})"},
       {kKinds, R"({"attributes": {"stamp": null}})"},
       {kSoundings, R"({"geometry": {"type": "Point", "coordinates": [1, 2]}})"},
-      {kAreas, R"({"geometry": {"type": "MultiPolygon", "spatialReference": 25832,
-                   "coordinates": [[[[0, 0], [4, 0], [4, 3], [0, 0]]], [[[9, 0], [14, 0], [14, 3], [9, 0]]]]}})"},
   };
   for (const auto& [layer, features] : refused) {
     const HttpResult answer = Apply(layer, {{"adds", Format("[%s]", features)}});
@@ -264,6 +264,27 @@ TEST(PlainSqlFile, WithoutOptionalTablesIsServedAndEdited) {
             "[-3,0,7,5000000001]");
   EXPECT_THAT(Spatialite(file, R"(SELECT name, AsText(GeomFromGPB(geom)) FROM "Wege 'neu'" WHERE fid >= 0)"),
               ElementsAre("none|LINESTRING(0 0, 1 1)", "corrupt|LINESTRING(1 0, 0 1)", "|LINESTRING(1 0, 0 1)"));
+}
+
+// GDAL puts the islands of a shapefile into a column of single polygons.
+TEST(PlainSqlFile, AnIslandThatAQueryGaveCanBeSentBack) {
+  Shape county = ShapeOf(Box(0, 0, 1, 1));
+  county.AddPart(ShapeOf(Box(5, 5, 6, 6)));
+  const auto data =
+      TestGeodatabase::Foreign(ForeignFeatures("counties", "POLYGON", "name TEXT") +
+                               Format("INSERT INTO counties(geom) VALUES(%s);", ShapeLiteral(MakeGeometry(county))));
+  const String file = UnopenedCopy(data, "counties.gpkg");
+  const RunningProgram program({file});
+  HttpClient client = program.Service("counties");
+  const String given = client.Get("/layers/0/query", {{"where", "1=1"}}).At("features/0");
+  for (const char* operation : {"updateFeatures", "addFeatures"}) {
+    const HttpResult answer = client.Post(Format("/layers/0/%s", operation), {{"features", "[" + given + "]"}});
+    EXPECT_EQ(answer.status, 200) << answer.body;
+  }
+  EXPECT_EQ(GdalScript(file, R"py(
+layer = data.GetLayer(0)
+print(ogr.GeometryTypeToName(layer.GetGeomType()), *(row.geometry().GetGeometryCount() for row in layer)))py"),
+            "Multi Polygon 2 2\n");
 }
 
 // Clients that know of no reference draw in degrees.

@@ -2,7 +2,7 @@
 
 #include "geodatabase/replicas/registry.h"
 #include "geodatabase/schema/column_types.h"
-#include "geodatabase/schema/curve_columns.h"
+#include "geodatabase/schema/shape_columns.h"
 #include "geodatabase/store/sql_text.h"
 #include "geometry/stored.h"
 
@@ -49,7 +49,7 @@ void BulkRows::FitShape(const Projector* projector, Cell* shape) {
     *shape = Cell::OfBlob(m_bytes);
     header = ReadStoredHeader(m_bytes);
   }
-  if (header.needsExtension) schema::RegisterShapeType(m_connection, m_table, m_shapeName, header.typeName);
+  schema::AdmitShape(m_connection, m_table, m_shapeName, m_shapeType, header);
   m_extent.Union(StoredEnvelope(shape->View()));
 }
 

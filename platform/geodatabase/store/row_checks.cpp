@@ -6,7 +6,7 @@
 #include "com/error_info.h"
 #include "geodatabase/rule_zone.h"
 #include "geodatabase/schema/contingent_values.h"
-#include "geodatabase/schema/curve_columns.h"
+#include "geodatabase/schema/shape_columns.h"
 #include "geodatabase/store/criteria.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
@@ -192,11 +192,6 @@ std::optional<String> EncodeShape(const DatasetEntry& entry, Shape shape) {
   const bool takesSeveral =
       StartsWithNoCase(entry.geometryType, "MULTI") || EndsWithNoCase(entry.geometryType, "COLLECTION");
   if (takesSeveral && shape.type == GeometryType::Point) shape.type = GeometryType::Multipoint;
-  const bool takesBoth = EqualNoCase(entry.geometryType, "GEOMETRY") || shape.type == GeometryType::MultiPatch;
-  const size_t pieces = shape.type == GeometryType::Polygon ? shape.OuterRingCount() : shape.PartCount();
-  if (pieces > 1 && !takesSeveral && !takesBoth) {
-    FailRow(E_INVALID_GEOMETRY, Format("%s takes only shapes of one part.", entry.name));
-  }
   const bool several = takesSeveral || shape.type == GeometryType::Multipoint;
   String bytes;
   WriteStored(shape, entry.srsId, &bytes, several ? StoredForm::multi : StoredForm::single);

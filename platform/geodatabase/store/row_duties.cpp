@@ -1,7 +1,7 @@
 #include "geodatabase/store/row_duties.h"
 
 #include "base/caller.h"
-#include "geodatabase/schema/curve_columns.h"
+#include "geodatabase/schema/shape_columns.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
@@ -28,19 +28,13 @@ void StampRow(ITable& table, const WritePlan& plan, int userField, int timeField
   row->Fill(timeField, Cell::OfDate(moment));
 }
 
-void RegisterExtension(ITable& table, const WritePlan& plan, std::string_view stored) {
-  const StoredHeader header = ReadStoredHeader(stored);
-  if (!header.needsExtension) return;
-  schema::RegisterShapeType(table.GetStore().Connection(), plan.entry->tableName,
-                            plan.Info().fields[plan.Info().shape].name, header.typeName);
-}
-
 void MeasureShape(ITable& table, const WritePlan& plan, RowEdit* row) {
   const TableInfo& info = plan.Info();
   const Cell stored = row->cells[info.shape];
   Shape shape;
   if (!stored.IsNull()) {
-    RegisterExtension(table, plan, stored.View());
+    schema::AdmitShape(table.GetStore().Connection(), plan.entry->tableName, info.fields[info.shape].name,
+                       plan.entry->geometryType, ReadStoredHeader(stored.View()));
     if (info.length >= 0 || info.area >= 0) ReadStored(stored.View(), nullptr, &shape);
   }
   if (info.length >= 0) row->Fill(info.length, stored.IsNull() ? Cell() : Cell::OfReal(Length(shape)));
