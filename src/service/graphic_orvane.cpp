@@ -11,6 +11,7 @@
 #include "module/log.h"
 #include "request/webhook_queue.h"
 #include "service/start/map_connection.h"
+#include "service/structure_check.h"
 #include "service/table_events.h"
 
 namespace orvane {
@@ -230,15 +231,7 @@ void GraphicOrvane::CheckConnections() {
 }
 
 // Layers know their fields by position, so they must not meet a table that has others by now.
-void GraphicOrvane::CheckStructure() {
-  const HRESULT refreshed = Guarded([&] { data.workspace->Refresh(); });
-  if (refreshed == E_DATA_LOCKED) {
-    // A new service would meet the same lock; the request waits for it by itself.
-    return ClearErrorInfo();
-  }
-  ThrowIfFailed(refreshed);
-  if (m_structure.HasChanged(*data.workspace)) Fail(E_FAIL, "The structure of the database has changed.");
-}
+void GraphicOrvane::CheckStructure() { orvane::CheckStructure(*data.workspace, m_structure); }
 
 int32_t GetMaxRecordCount(const GraphicOrvane& service) {
   if (!service.map.server) Fail(E_POINTER);

@@ -3,6 +3,7 @@
 #include "host/environment.h"
 #include "request/webhook_queue.h"
 #include "service/settings.h"
+#include "service/structure_check.h"
 
 namespace orvane {
 namespace {
@@ -77,12 +78,16 @@ void SiblingServer::ConnectTo(IMapServer* map) {
   if (!map) Fail(E_POINTER);
   m_map = map;
   m_tables.Read(map, log);
+  const auto& tables = m_tables.ByLayerId();
+  m_workspace = tables.empty() ? nullptr : tables.begin()->second->GetWorkspace();
+  if (m_workspace) m_structure.Learn(*m_workspace);
   ConnectMore(log);
   log.Trace("End Connect");
 }
 
 HRESULT SiblingServer::Shutdown() noexcept {
   m_tables = {};
+  m_workspace.Reset();
   m_map = nullptr;
   m_helper.Reset();
   return S_OK;
@@ -90,6 +95,7 @@ HRESULT SiblingServer::Shutdown() noexcept {
 
 HRESULT SiblingServer::Activate() noexcept {
   return Guarded([&] {
+    if (m_workspace) CheckStructure(*m_workspace, m_structure);
     if (IPropertySet* environment = GetServerEnvironment())
       InitWebhookQueue(m_webhooks, environment, kServerWebhookKeys, LogOf("Activate").Method());
     return S_OK;

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "geodatabase/known_structure.h"
 #include "geodatabase/versions.h"
 #include "host/server_object.h"
 #include "host/webhooks.h"
@@ -26,6 +27,7 @@ class SiblingServer : public Object<ServerObjectBase, IServerObjectExtension, IO
   HRESULT Init(IServerObjectHelper* helper) noexcept override;
   HRESULT Construct(IPropertySet* properties) noexcept override;
   HRESULT Shutdown() noexcept override;
+  // Fails, as that of the feature service, when the data were replaced or have another structure.
   HRESULT Activate() noexcept override;
   HRESULT Deactivate() noexcept override { return S_OK; }
 
@@ -54,6 +56,8 @@ class SiblingServer : public Object<ServerObjectBase, IServerObjectExtension, IO
   ComPtr<IServerObjectHelper> m_helper;
   IMapServer* m_map = nullptr;  // the host keeps it alive
   ServedTables m_tables;
+  ComPtr<IWorkspace> m_workspace;  // null for a map without data
+  KnownStructure m_structure;
   std::optional<String> m_capabilities;
   WebhooksHelper m_webhooks;
 };

@@ -3,6 +3,7 @@
 #include <random>
 #include <set>
 
+#include "base/served_file.h"
 #include "sibling/rights.h"
 #include "support/seed.h"
 #include "validation_service.h"
@@ -258,6 +259,21 @@ TEST_F(Versions, OnlyWhoMayWriteTheVersionEvaluatesOrMarks) {
   EXPECT_THAT(Rows(data.Open(kPointErrors), "object_id"), IsEmpty());
   Service().caller.privileges = "edit";
   EXPECT_THAT(refusals(Format(R"(, "sessionId": "%s")", kSession)), Each(S_OK));
+}
+
+TEST_F(Versions, ABackupThatWasMovedOverTheFileIsServedAtOnce) {
+  AddWell(1, 0);
+  const auto restore = [&] {
+    const path backup = data.Folder() / "backup.gpkg";
+    data.Sql("VACUUM INTO " + QuoteText(backup.native()));
+    rename(backup, data.Path());
+    RemoveLogsOfReplacedFiles();
+  };
+  Evaluate();
+  restore();
+  EXPECT_EQ(Ask("evaluate", R"("evaluationType": ["validationRules"])").At("errorsIdentified"), "1");
+  restore();
+  EXPECT_NO_THROW(WorkIn("plan"));
 }
 
 }  // namespace
