@@ -248,6 +248,39 @@ TEST(ForeignFile, AClassCanBeRegisteredAndGivenAHistory) {
   EXPECT_THAT(database.Sql("SELECT description FROM gpkg_data_columns WHERE name = 'Species'"), ElementsAre("Kept"));
 }
 
+TEST(ForeignFile, GetsASpatialIndexThatFindsEachShapeAndStaysSoundWhenTheyMove) {
+  // One node, two levels, three.
+  for (const int count : {1, 100, 3000}) {
+    String sql =
+        ForeignFeatures("roads", "LINESTRING", "name TEXT", 25832) + "INSERT INTO roads(fid, geom) VALUES(0, NULL)";
+    for (int i = 1; i <= count; ++i) {
+      const double x = 566000.1 + i * 7919 % 3001, y = -5933000.7 + i * 104729 % 2999;
+      sql += Format(", (%d, %s)", i, ShapeLiteral(Line({{x, y}, {x + i % 50, y + 0.3}}), 25832));
+    }
+    const auto file = TestGeodatabase::Foreign(sql);
+    const auto roads = file.Open("roads");
+    TableInfo wanted = *roads->Info();
+    wanted.registration = Registration::BranchVersioned;
+    file->ChangeClass(roads, wanted);
+
+    const auto strays = [&] {
+      return file.Sql(R"(SELECT fid FROM roads LEFT JOIN rtree_roads_geom ON id = fid WHERE geom NOT NULL AND NOT (
+          ifnull(minx BETWEEN ST_MinX(geom) - 1 AND ST_MinX(geom) AND maxx BETWEEN ST_MaxX(geom) AND ST_MaxX(geom) + 1
+          AND miny BETWEEN ST_MinY(geom) - 1 AND ST_MinY(geom) AND maxy BETWEEN ST_MaxY(geom) AND ST_MaxY(geom) + 1, 0)))");
+    };
+    const auto sizes = [&] {
+      return file.Sql("SELECT (SELECT count(geom) FROM roads) - count(*) FROM rtree_roads_geom");
+    };
+    EXPECT_THAT(strays(), IsEmpty()) << count;
+    EXPECT_THAT(sizes(), ElementsAre("0")) << count;
+    // SQLite's own judgement comes when the file goes.
+    file.Sql("DELETE FROM roads WHERE fid % 3 = 0");
+    file.Sql("UPDATE roads SET geom = (SELECT geom FROM roads WHERE fid = 1) WHERE fid % 2 = 0 AND geom NOT NULL");
+    EXPECT_THAT(strays(), IsEmpty()) << count;
+    EXPECT_THAT(sizes(), ElementsAre("0")) << count;
+  }
+}
+
 TEST(ForeignFile, GetsAHistoryOnlyWithAsManyFieldsAsTriggersCanCompare) {
   // The key and the global id come to them.
   for (const auto& [count, result] : {std::pair(988, S_OK), std::pair(989, E_INVALIDARG)}) {

@@ -6,6 +6,7 @@
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/packed_tree.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/stored_reference.h"
 #include "geodatabase/schema/table_definition.h"
@@ -291,11 +292,11 @@ void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
   const String tree = TreeOf(connection, entry);
   if (tree.empty()) return;
-  connection.Execute(
-      Format("INSERT INTO %1 SELECT %2, ST_MinX(%3), ST_MaxX(%3), ST_MinY(%3), ST_MaxY(%3) FROM %4 "
-             "WHERE %3 NOT NULL AND NOT ST_IsEmpty(%3)",
-             QuoteName(tree), QuoteName(info.fields[info.objectId].name), QuoteName(info.fields[info.shape].name),
-             QuoteName(entry.tableName)));
+  FillTree(connection, tree,
+           Format("SELECT %1, ST_MinX(%2), ST_MaxX(%2), ST_MinY(%2), ST_MaxY(%2) FROM %3 "
+                  "WHERE %2 NOT NULL AND NOT ST_IsEmpty(%2)",
+                  QuoteName(info.fields[info.objectId].name), QuoteName(info.fields[info.shape].name),
+                  QuoteName(entry.tableName)));
 }
 
 void MendSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {

@@ -1,0 +1,128 @@
+#include "geodatabase/schema/packed_tree.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <span>
+#include <vector>
+
+#include "base/text.h"
+
+namespace kelvo::schema {
+namespace {
+
+// In the file a node begins with the depth of the tree, which only the root has, and its count of cells. A cell is an
+// id, of a row or of a node below, and its box in floats. All big-endian.
+constexpr int64_t kNodeHead = 4, kCellSize = 24;
+constexpr int64_t kRoot = 1;
+
+struct TreeCell {
+  int64_t id;
+  std::array<float, 4> box;
+};
+
+void AppendBigEndian(uint64_t number, int bytes, String* out) {
+  while (bytes-- > 0) *out += static_cast<char>(number >> 8 * bytes);
+}
+
+// The box in floats must hold that in doubles.
+float RoundOutwards(double side, bool isUpper) {
+  constexpr float kFar = std::numeric_limits<float>::infinity();
+  const auto rounded = static_cast<float>(side);
+  if (isUpper) return rounded < side ? std::nextafter(rounded, kFar) : rounded;
+  return rounded > side ? std::nextafter(rounded, -kFar) : rounded;
+}
+
+class TreePacker {
+ public:
+  TreePacker(SqliteConnection& connection, const String& tree)
+      : m_connection(connection),
+        m_tree(tree),
+        m_nodeSize(QueryNumber(connection, Format("SELECT length(data) FROM %s WHERE nodeno = 1", Table("_node")))),
+        // A quarter stays free, or the next edits would split every node that they meet.
+        m_cellsOfNode((m_nodeSize - kNodeHead) / kCellSize * 3 / 4),
+        m_write(connection, Format("REPLACE INTO %s(nodeno, data) VALUES(?, ?)", Table("_node"))) {
+    if (m_cellsOfNode < 2) Fail(E_DATABASE, Format("The index %s has no root.", tree));
+  }
+
+  void Pack(std::vector<TreeCell> cells) {
+    int depth = 0;
+    for (; std::ssize(cells) > m_cellsOfNode; ++depth) {
+      cells = MakeNodes(cells);
+      WritePlaces(depth);
+    }
+    WriteNode(kRoot, depth, cells);
+    WritePlaces(depth);
+  }
+
+ private:
+  String Table(std::string_view suffix) const { return QuoteName(m_tree + String(suffix)); }
+
+  // Cuts the map into columns, and each of them into nodes with as many cells. Gives the cells for the nodes above.
+  std::vector<TreeCell> MakeNodes(std::span<TreeCell> cells) {
+    const int64_t count = std::ssize(cells), nodes = (count + m_cellsOfNode - 1) / m_cellsOfNode;
+    const auto columns = static_cast<int64_t>(std::ceil(std::sqrt(nodes)));
+    const auto cellsOf = [&](int64_t first, int64_t end) {
+      return cells.subspan(count * first / nodes, count * end / nodes - count * first / nodes);
+    };
+    std::vector<TreeCell> above;
+    std::ranges::sort(cells, {}, [](const TreeCell& cell) { return cell.box[0]; });
+    for (int64_t column = 0; column < columns; ++column) {
+      const int64_t first = nodes * column / columns, end = nodes * (column + 1) / columns;
+      std::ranges::sort(cellsOf(first, end), {}, [](const TreeCell& cell) { return cell.box[2]; });
+      for (int64_t node = first; node < end; ++node)
+        above.push_back(WriteNode(++m_lastNode, 0, cellsOf(node, node + 1)));
+    }
+    return above;
+  }
+
+  TreeCell WriteNode(int64_t number, int depth, std::span<const TreeCell> cells) {
+    TreeCell whole{number, cells.empty() ? std::array<float, 4>() : cells[0].box};
+    String data;
+    AppendBigEndian(depth, 2, &data);
+    AppendBigEndian(cells.size(), 2, &data);
+    for (const TreeCell& cell : cells) {
+      AppendBigEndian(cell.id, 8, &data);
+      for (size_t side = 0; side < cell.box.size(); ++side) {
+        AppendBigEndian(std::bit_cast<uint32_t>(cell.box[side]), 4, &data);
+        whole.box[side] =
+            side % 2 ? std::max(whole.box[side], cell.box[side]) : std::min(whole.box[side], cell.box[side]);
+      }
+      m_places.emplace_back(cell.id, number);
+    }
+    data.resize(m_nodeSize);
+    m_write.Run(number, SqliteBlob{data});
+    return whole;
+  }
+
+  // In the order of the ids, which SQLite appends.
+  void WritePlaces(int depth) {
+    std::ranges::sort(m_places);
+    SqliteStatement enter(m_connection,
+                          Format("INSERT INTO %s VALUES(?, ?)", Table(depth == 0 ? "_rowid" : "_parent")));
+    for (const auto& [id, node] : m_places) enter.Run(id, node);
+    m_places.clear();
+  }
+
+  SqliteConnection& m_connection;
+  const String m_tree;
+  const int64_t m_nodeSize, m_cellsOfNode;
+  SqliteStatement m_write;
+  int64_t m_lastNode = kRoot;
+  std::vector<std::pair<int64_t, int64_t>> m_places;  // of the last level: each id with its node
+};
+
+}  // namespace
+
+void FillTree(SqliteConnection& connection, const String& tree, std::string_view sql) {
+  std::vector<TreeCell> cells;
+  for (SqliteStatement row(connection, sql); row.Next();) {
+    TreeCell& cell = cells.emplace_back(row.Integer(0));
+    for (int side = 0; side < 4; ++side) cell.box[side] = RoundOutwards(row.Number(1 + side), side % 2 != 0);
+  }
+  TreePacker(connection, tree).Pack(std::move(cells));
+}
+
+}  // namespace kelvo::schema
