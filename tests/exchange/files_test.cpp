@@ -140,13 +140,22 @@ TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
     copy.Run("UPDATE wells SET a = 4 WHERE name = 'Pasted'");
     EXPECT_THAT(service.Synchronize(copy), IsEmpty());
     EXPECT_THAT(service.Synchronize(colleague), IsEmpty());
+    // What is pasted and deleted again takes nobody's row along, before an upload or after one whose answer was lost.
+    const String unshown = idOf("Unshown"), remove = "DELETE FROM wells WHERE name = 'Gone';";
+    copy.Run(paste(unshown, "Gone") + remove);
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    copy.Run(paste(unshown, "Gone"));
+    ASSERT_EQ(service.SendUpload(copy).status, 200);
+    copy.Run(remove);
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
     // The next one from the same template.
     copy.Run(paste(far, "Again"));
     EXPECT_THAT(service.Synchronize(copy), IsEmpty());
     EXPECT_THAT(service.Synchronize(colleague), IsEmpty());
 
-    EXPECT_THAT(data.Sql("SELECT name, a FROM wells WHERE name NOT IN ('Near', 'Other', 'Unshown')"),
-                UnorderedElementsAre("Far|1", "Pasted|4", "Mine|null", "His|null", "Same|null", "Again|null"));
+    EXPECT_THAT(
+        data.Sql("SELECT name, a FROM wells WHERE name NOT IN ('Near', 'Other')"),
+        UnorderedElementsAre("Far|1", "Unshown|1", "Pasted|4", "Mine|null", "His|null", "Same|null", "Again|null"));
     EXPECT_EQ(idOf("Far"), far);
     for (const FieldCopy* each : {&copy, &colleague}) {
       EXPECT_THAT(each->Rows("SELECT name, a FROM wells WHERE name NOT IN ('Near', 'Other')"),
@@ -490,10 +499,9 @@ TEST(FileSync, TakesNothingOfOtherOwnersAndNothingHiddenWhateverTheFileSays) {
                                    service.Upload(upload)));
   copy.Apply(service.FileOf(answer));
 
-  // What comes under the id of a row that the copy never held is a new one.
   EXPECT_THAT(Rows(data.wells, "name, creator, secret"),
               ElementsAre("Near|ada|hushNear", "Other|ben|hushOther", "Unshown|ada|hushUnshown", "Far|ada|hushFar",
-                          "Bens|ben|hushBens", "Mine|ada|null", "Stolen|ada|null"));
+                          "Bens|ben|hushBens", "Mine|ada|null"));
   EXPECT_THAT(Rows(data.wells, "name", "created < TIMESTAMP '2002-01-01 00:00:00'"), IsEmpty());
   EXPECT_THAT(data.Sql("SELECT count(*) FROM wells_attachments"), ElementsAre("5"));
   // An upload alone puts the copy right, too: no later download would.

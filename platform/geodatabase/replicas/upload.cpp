@@ -72,6 +72,7 @@ class TableUpload {
   }
 
   void Apply(const DeltaReader& delta, Change kind, ISpatialReference* reference) {
+    if (kind == Change::Delete && KnowsWhatClientHad()) FindHeld(delta);
     SentRows rows(delta, m_share, kind, reference);
     for (SentRow row; rows.Next(&row);) {
       if (!row.flaw && !row.former.empty()) Identify(&row);
@@ -222,6 +223,33 @@ class TableUpload {
     }
   }
 
+  bool KnowsWhatClientHad() const {
+    return m_own.isKnownWhatItHad && m_share.kind == Share::Kind::Class &&
+           m_info.registration != Registration::NotVersioned && m_own.heard > 0 && m_own.heard >= m_info.historySince;
+  }
+
+  // Those that belonged to the client's copy when it last heard.
+  std::set<String> HeldAmong(std::vector<String> globalIds) const {
+    const IdSet then =
+        m_scope.Ids(m_share, m_own.heard, {.keyField = m_share.GlobalIdName(), .keys = std::move(globalIds)});
+    std::set<String> held;
+    m_scope.ForEach(
+        m_share, m_own.heard,
+        {.subFields = QuoteName(m_share.GlobalIdName()), .ids = m_scope.Members(m_share, m_own.heard, then)},
+        [&](const Cell* cells, int64_t, const Projector*) { held.emplace(cells[0].View()); });
+    return held;
+  }
+
+  // All at once: most deletes are of such rows.
+  void FindHeld(const DeltaReader& delta) {
+    std::vector<String> globalIds;
+    SentRows rows(delta, m_share, Change::Delete, nullptr);
+    for (SentRow row; rows.Next(&row);) {
+      if (!row.globalId.empty()) globalIds.push_back(row.globalId);
+    }
+    if (!globalIds.empty()) m_held = HeldAmong(std::move(globalIds));
+  }
+
   // Whether the client has had the row that bears this id here, or has sent it.
   bool HasHad(const String& globalId, Moment first) const {
     if (m_own.strays.contains(globalId) || m_own.withdrawn.contains(globalId)) return true;
@@ -230,19 +258,20 @@ class TableUpload {
       return VersionOfRows(m_info, m_scope.Version().State()) != 0 || first <= m_own.handedOut ||
              std::ranges::count(m_own.answers, first) > 0;
     }
-    const IdSet then = m_scope.Ids(m_share, m_own.heard, {.keyField = m_share.GlobalIdName(), .keys = {globalId}});
-    return !m_scope.Members(m_share, m_own.heard, then).IsEmpty();
+    return m_held.contains(globalId) || !HeldAmong({globalId}).empty();
   }
 
-  // Programs leave a row the id that it had where it was copied, in the office's file or in a colleague's copy. One
-  // that says the same as that is that row.
-  bool IsAnother(const SentRow& sent, Moment first) {
-    const bool isKnown = m_own.isKnownWhatItHad && m_share.kind == Share::Kind::Class &&
-                         m_info.registration != Registration::NotVersioned && m_own.heard > 0 &&
-                         m_own.heard >= m_info.historySince;
-    if (!isKnown || first == 0 || !sent.former.empty()) return false;
+  // Whether the client means another row than the one that bears this id here: programs leave a row the id that it had
+  // where it was copied, in the office's file or in a colleague's copy.
+  bool MeansAnother(const SentRow& sent, Moment first) const {
+    if (!KnowsWhatClientHad() || first == 0 || !sent.former.empty()) return false;
+    return FirstSeen(NewIdFor(sent.globalId)) != 0 || !HasHad(sent.globalId, first);
+  }
+
+  // What says the same as the row here is that row.
+  bool AddsAnother(const SentRow& sent, Moment first) {
+    if (!MeansAnother(sent, first)) return false;
     if (FirstSeen(NewIdFor(sent.globalId)) != 0) return true;
-    if (HasHad(sent.globalId, first)) return false;
     const ComPtr<IRow> row = Find(sent.globalId);
     if (!row) return false;
     const ComPtr<IRow> original = first > 0 ? m_scope.Open(m_share, first)->GetRows({row->Id()})->NextRow() : nullptr;
@@ -462,7 +491,7 @@ class TableUpload {
   // add anew.
   void Insert(SentRow& sent) {
     Moment first = FirstSeen(sent.globalId);
-    if (IsAnother(sent, first)) {
+    if (AddsAnother(sent, first)) {
       sent.former = std::exchange(sent.globalId, NewIdFor(sent.globalId));
       m_newIds[sent.former] = m_outcome.newIds[sent.former] = sent.globalId;
       first = FirstSeen(sent.globalId);
@@ -530,7 +559,13 @@ class TableUpload {
     if (!sent.isMended && HoldsAll(row, sent.values) && HoldsAll(row, filled)) m_own.asSent.Add(row->Id());
   }
 
-  void Delete(const SentRow& sent) {
+  void Delete(SentRow& sent) {
+    // One that came and went in the copy is no row here, unless an upload has brought it whose answer was lost.
+    if (MeansAnother(sent, FirstSeen(sent.globalId))) {
+      const String own = NewIdFor(sent.globalId);
+      if (FirstSeen(own) == 0) return Drop(sent);
+      sent.former = std::exchange(sent.globalId, own);
+    }
     if (const ComPtr<IRow> row = Find(sent.globalId)) {
       const ComPtr<IRow> owner = OwnerOf(row);
       if (!MayTouch(owner, Change::Delete) || LosesConflict(row)) return Drop(sent);
@@ -563,6 +598,7 @@ class TableUpload {
   std::optional<RowMapper> m_inserts, m_updates;
   std::vector<history::PartLink> m_ends;
   std::vector<std::pair<SentRow, Change>> m_waiting;
+  std::set<String> m_held;            // of the rows that it deletes
   std::map<String, String> m_newIds;  // of this table's rows; see UploadOutcome
 };
 
