@@ -17,6 +17,9 @@ struct EditError;
 struct IGeometry;
 struct IPropertySet;
 
+// Why a value that has no place in the field is refused. Names the value if it has a text.
+String MisfitText(const Field& field, const Variant& value);
+
 struct RowMapping {
   // What clients see, and may write where it is editable (for an insert also the global id). None: the class's own.
   Fields published;

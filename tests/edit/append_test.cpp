@@ -404,7 +404,7 @@ TEST(Append, TakesDaysInDigitsAndRefusesTheDayNumbersOfSpreadsheets) {
       "code,seen\nday,20240701\nexcel,45474\nnone,\nmoment,1719792000000\n"
       "second,86400000\n");
   ASSERT_TRUE(Completed(job, 5));
-  EXPECT_THAT(job.At("leftOutReason"), HasSubstr("Row 2: The value for the field 'seen'"));
+  EXPECT_THAT(job.At("leftOutReason"), HasSubstr("Row 2: The value 'day 45474' for the field 'seen'"));
   EXPECT_THAT(served.data.Sql("SELECT code, substr(seen, 1, 10) FROM sites WHERE object_id > 2"),
               ElementsAre("day|2024-07-01", "none|null", "moment|2024-07-01", "second|1970-01-02"));
 }

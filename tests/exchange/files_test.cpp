@@ -435,7 +435,7 @@ TEST(FileSync, RefusesRowsOneByOneAsAnyEditWouldAndKeepsThemForTheNextTime) {
 
   const std::pair<String, const char*> kFaults[] = {
       {"a = 10", "outside the domain"},
-      {"a = 'many'", "does not fit its type"},
+      {"a = 'many'", "'many' for the field 'a' does not fit its type"},
       {"name = '<script>x</script>'", "name"},
       {"name = CAST(x'FF' AS TEXT)", "does not fit its type"},
       {"name = 'Nameless'", "Name it."},

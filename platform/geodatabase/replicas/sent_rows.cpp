@@ -6,6 +6,7 @@
 
 #include "geodatabase/attachments.h"
 #include "geodatabase/replicas/delta_layout.h"
+#include "geodatabase/row_mapper.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/store/write_plan.h"
 #include "geodatabase/table.h"
@@ -102,7 +103,8 @@ bool SentRows::Next(SentRow* row) {
     const int column = kFirstValueColumn + static_cast<int>(i);
     std::optional<Variant> value = ReadValue(column);
     if (!value) {
-      row->flaw = RefusalOf(m_kind, Format("The value for the field '%s' does not fit its type.", field.name));
+      const bool isShown = CellKindOf(field.type) != Cell::Blob && m_rows.Type(column) != SqliteType::blob;
+      row->flaw = RefusalOf(m_kind, MisfitText(field, isShown ? Variant(m_rows.Text(column)) : Variant()));
       break;
     }
     if (field.type == FieldType::Geometry && LiesElsewhere(column)) {

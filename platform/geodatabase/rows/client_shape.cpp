@@ -127,8 +127,11 @@ void BringIntoWorld(const ShapeColumn& column, IRow* stored, Shape* shape) {
 }
 
 void CheckCurves(const Shape& shape, IRow* stored) {
-  if (shape.HasArcs()) Unfit("Geometries with curves are not allowed.");
-  if (stored && ReplacedShape(stored).HasArcs()) Unfit("A geometry with curves may not be replaced.");
+  constexpr char kWayOut[] = "See allowTrueCurvesUpdates among the service's properties.";
+  if (shape.HasArcs()) Unfit(Format("Geometries with curves are not allowed in updates. %s", kWayOut));
+  if (stored && ReplacedShape(stored).HasArcs()) {
+    Unfit(Format("A geometry with curves may not be replaced. %s", kWayOut));
+  }
 }
 
 }  // namespace

@@ -15,6 +15,9 @@
 namespace kelvo {
 namespace {
 
+// Of a refused value.
+constexpr size_t kShownChars = 80;
+
 // Finds fields by name. The rows of a call name the same fields in the same order, so what stood at a place last time
 // is tried first.
 class NameCache {
@@ -158,14 +161,14 @@ class RowMapper::Mapping {
     const Variant value = field >= 0 ? ValueAfter(field, m_info->defaultSubtype, stored) : Variant();
     if (value.IsNothing()) return m_info->defaultSubtype;
     const std::optional<Variant> code = FitValue(value, FieldType::Integer);
-    if (!code) RefuseType(field);
+    if (!code) RefuseType(field, value);
     const auto subtype = static_cast<int32_t>(code->Integer());
     if (!m_given[field] || m_info->FindSubtype(subtype)) return subtype;
     Fail(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", subtype, m_fields[field].name));
   }
 
-  [[noreturn]] void RefuseType(int field) const {
-    Fail(E_FIELD_VALUE, Format("The value for the field '%s' does not fit its type.", m_fields[field].name));
+  [[noreturn]] void RefuseType(int field, const Variant& value) const {
+    Fail(E_FIELD_VALUE, MisfitText(m_fields[field], value));
   }
 
   void CheckNull(int field) const {
@@ -181,7 +184,7 @@ class RowMapper::Mapping {
   void CheckValue(int field, const Variant& value, int32_t subtype) {
     const Field& column = m_fields[field];
     const std::optional<Cell> cell = VariantToCell(value, column.type, &m_memory);
-    if (!cell) RefuseType(field);
+    if (!cell) RefuseType(field, value);
     if (cell->IsNull()) return CheckNull(field);
     const size_t limit = column.length;
     if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit) {
@@ -190,7 +193,7 @@ class RowMapper::Mapping {
     const DomainPtr domain = m_info->DomainOf(field, subtype);
     if (!domain || Allows(*domain, value)) return;
     Fail(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
-                               FirstChars(value.AsText(), 80), column.name, domain->name));
+                               FirstChars(value.AsText(), kShownChars), column.name, domain->name));
   }
 
   const TableInfoPtr m_info;
@@ -207,6 +210,13 @@ class RowMapper::Mapping {
   String m_memory;
   Shape m_shape;
 };
+
+String MisfitText(const Field& field, const Variant& value) {
+  const String text = value.AsText();
+  const bool isShown = (value.IsText() || value.IsInteger() || value.IsDouble()) && IsUtf8(text);
+  const String shown = isShown ? Format("'%s' ", FirstChars(text, kShownChars)) : "";
+  return Format("The value %sfor the field '%s' does not fit its type.", shown, field.name);
+}
 
 RowMapper::RowMapper() = default;
 RowMapper::~RowMapper() = default;

@@ -198,10 +198,14 @@ void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&
 }
 
 void RequestInput::CheckSize(int64_t all, int64_t besideFiles) {
-  if (all > m_host.maxUploadSize) Refuse(413, Format("A request may have at most %d bytes.", m_host.maxUploadSize));
+  if (all > m_host.maxUploadSize) {
+    Refuse(413,
+           Format("A request may have at most %d bytes (maxUploadSize in the configuration).", m_host.maxUploadSize));
+  }
   if (besideFiles <= m_host.maxRequestSize) return;
   if (m_awaitsToken || m_doubtsFiles) Refuse(401, "A large body needs the token before it.");
-  Refuse(413, Format("Beside its files a request may have at most %d bytes.", m_host.maxRequestSize));
+  Refuse(413, Format("Beside its files a request may have at most %d bytes (maxRequestSize in the configuration).",
+                     m_host.maxRequestSize));
 }
 
 void RequestInput::CheckDisk(int64_t size) {
