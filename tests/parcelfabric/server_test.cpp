@@ -141,14 +141,16 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
   EXPECT_EQ(land.EverythingNow(), before);
 }
 
-TEST_F(ParcelServer, TellsTheClientThatAColumnTakesOnlyParcelsOfOnePart) {
+TEST_F(ParcelServer, MergesParcelsThatLieApartInAColumnOfSingleOnes) {
   const ParcelReference far = land.Survey("tax", Corners(100, 0, 110, 10));
   land.unit.Commit();
   land.Sql("UPDATE gpkg_geometry_columns SET geometry_type_name = 'POLYGON' WHERE table_name = 'tax'");
   land.unit.Start();
   const Answer answer = land.Try(
       "merge", Format(R"("parentParcels": %s, "targetParcelType": "%s")", land.List({west, far}), land.Layer("tax")));
-  EXPECT_EQ(answer.status, 400) << answer.body;
+  EXPECT_EQ(answer.status, 200) << answer.body;
+  EXPECT_THAT(land.Sql("SELECT geometry_type_name FROM gpkg_geometry_columns WHERE table_name = 'tax'"),
+              ElementsAre("MULTIPOLYGON"));
 }
 
 TEST_F(ParcelServer, EditsAndPreviewsNeedTheRightToEditAndToWriteTheVersion) {
