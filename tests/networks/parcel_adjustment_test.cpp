@@ -155,6 +155,16 @@ TEST(Adjustment, AFreeNetworkPointsAtTheBadMeasurement) {
   EXPECT_THAT(land.Find("land_adjustment_lines", ""), SizeIs(5));
 }
 
+TEST(Adjustment, ACornerThatStaysGetsNoVector) {
+  Cadastre land;
+  land.Add("land_points", Point(0, 0));
+  land.Add("land_points", Point(100, 0));
+  land.Add("tax_lines", Line({{0, 0}, {100, 0}}), {{"Direction", 90}, {"Distance", 100}});
+  land.Edit(AnalyzeByLeastSquares, {}, kWeightedAdjustment, 0.001);
+  EXPECT_THAT(land.Find("land_adjustment_points", ""), SizeIs(2));
+  EXPECT_THAT(land.Find("land_adjustment_vectors", ""), IsEmpty());
+}
+
 TEST(Adjustment, WhatLayOnALineLiesOnItAfterwards) {
   Cadastre land;
   const ParcelReference estate = land.Survey("tax", Corners(0, 0, 100, 40), Stated(4000));

@@ -82,7 +82,8 @@ class Survey {
     for (size_t i = 0; i < m_points.size(); ++i) {
       const Guid id = m_points[i]->GlobalId();
       Result(ClassRole::AdjustmentPoints, PointShape(m_places[i], m_ledger.Reference()), kPointId, id).Store();
-      if (!m_isWeighted || m_stations[i].isHeld) continue;
+      // A line without length is refused when a copy sends it.
+      if (!m_isWeighted || m_stations[i].isHeld || Distance(PlaceOf(i), m_places[i]) == 0) continue;
       Result(ClassRole::AdjustmentVectors, Between(PlaceOf(i), m_places[i]), kPointId, id).Store();
     }
   }
