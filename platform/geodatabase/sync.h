@@ -21,8 +21,9 @@ enum class ReconcilePolicy : int32_t { None, ServerWins, ClientWins };
 struct ReplicaSteps {
   // On the file, when it holds its rows and its record, before it is sealed.
   std::function<HRESULT(IWorkspace* file, const Replica& replica)> complete;
-  // Inside the unit of work that registers: names the replica's own version, which starts as of `generation`.
-  std::function<HRESULT(Moment generation, String* version)> makeVersion;
+  // Inside the unit of work that registers: names the replica's own version, a child of `parent` that starts as of
+  // `generation`. The caller need not see the parent.
+  std::function<HRESULT(IWorkspace* parent, Moment generation, String* version)> makeVersion;
 };
 
 // One table in one synchronisation. Tables without one take no part.

@@ -13,7 +13,10 @@ using namespace replica_keys;
 std::string_view RestText(ReplicaResponseType type) { return TextOf(replicaResponseTypes, static_cast<int32_t>(type)); }
 
 std::vector<String> ReasonsAgainstSync(const Replica& replica) {
-  if (!MaySynchronize(replica, replica.serviceUrl)) return {};
+  if (!MaySynchronize(replica, replica.serviceUrl)) {
+    if (!replica.owner.empty()) return {};
+    return {"The replica belongs to nobody. Register the copy as your own, with registerExistingData."};
+  }
   return {Format("The replica belongs to the service %s.", replica.serviceUrl)};
 }
 

@@ -139,7 +139,7 @@ TEST_F(Copy, IsThatOfItsGenerationWhateverIsEditedMeanwhile) {
 
 TEST_F(Copy, ThatFailsLeavesNoRecordNoVersionAndNoFile) {
   const auto versions = query<IVersion>(m_town.Get());
-  const auto makeVersion = [&](Moment generation, String* name) {
+  const auto makeVersion = [&](IWorkspace*, Moment generation, String* name) {
     const ComPtr<IVersion> own = versions->CreateVersion({"own", generation});
     *name = "no such version";
     return S_OK;
@@ -157,7 +157,7 @@ TEST_F(Copy, ThatFailsLeavesNoRecordNoVersionAndNoFile) {
 
 TEST_F(Copy, IsUnregisteredByItsOwnerThroughItsServiceAndTakesAnUnusedVersionAlong) {
   SetCaller({.user = "anna"});
-  const auto makeVersion = [&](Moment generation, String* name) {
+  const auto makeVersion = [&](IWorkspace*, Moment generation, String* name) {
     return Guarded([&] {
       *name = "own";
       query<IVersion>(m_town.Get())->CreateVersion({"own", generation})->SetForReplica(true);

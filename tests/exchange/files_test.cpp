@@ -599,6 +599,86 @@ TEST(FileSync, InAVersionOfItsOwnMeetsDefaultOnlyWhenAskedAndWaitsForSessions) {
   EXPECT_EQ(service.Request(copy, R"("syncDirection": "download")").result, E_LOCK_CONFLICT);
 }
 
+Answer Register(SyncedService& service, const FieldCopy& copied) {
+  return service.CreateReplica(Format(R"("transportType": "kelvoTransportTypeEmbedded", "replicaOptions":
+      {"registerExistingData": {"refReplicaId": "%s", "refReplicaServerGen": %d}})",
+                                      copied.Id(), copied.Generation()));
+}
+
+TEST(FileSync, OfAFileThatAColleagueTakesOverGoesOnFromWhatItHolds) {
+  for (const auto& [reconciles, handsIn, isPosted] : {std::tuple(true, false, false),
+                                                      {false, false, false},
+                                                      {false, true, false},
+                                                      {true, true, false},
+                                                      {true, true, true}}) {
+    SCOPED_TRACE(Format("%d %d %d", reconciles, handsIn, isPosted));
+    WellField data;
+    SyncedService service(data, {{"syncBranchVersionCreationRule", "versionPerDownloadedMap"}});
+    FieldCopy leaders = service.TakeOffline();
+    data.AddWell("Office", 5, 1, 2, "ada");
+    if (handsIn) leaders.Run("UPDATE wells SET a = 7 WHERE name = 'Near'; INSERT INTO wells(name, b) VALUES('New', 2)");
+    service.Synchronize(leaders, reconciles ? R"("reconcileBranchVersion": true)" : "");
+    if (isPosted) {
+      SetCaller({.user = "ada"});
+      const auto own = query<IVersion>(data.Get())->FindVersion(leaders.Value("SELECT version FROM kelvo_replica"));
+      own->Post(kDefaultVersionName);
+      SetCaller({});
+      service.Synchronize(leaders, R"("reconcileBranchVersion": true)");
+    }
+    data.AddWell("Later", 6, 1, 2, "ada");
+
+    service.caller = {.user = "ben"};
+    const Answer made = Register(service, leaders);
+    ASSERT_EQ(made.status, 200) << made.body;
+    FieldCopy copy(leaders.Path());
+    copy.Run(Format("UPDATE kelvo_delta SET replica = '%s'; UPDATE wells SET a = a + 10", made.At("replicaID")));
+    const std::vector<String> edited = copy.Rows("SELECT name, a FROM wells ORDER BY name");
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_EQ(copy.Rows("SELECT name, a FROM wells ORDER BY name"), edited);
+    SetCaller({.user = "ben"});
+    const auto own = query<IVersion>(data.Get())->ListVersions({.owner = "ben"}).at(0);
+    const auto wells = query<IWorkspace>(query<IVersion>(data.Get())->FindVersion(own.name))->OpenTable("wells");
+    EXPECT_THAT(Rows(wells, "name, a", "b = 2 AND name <> 'Far'"), testing::UnorderedElementsAreArray(edited));
+    SetCaller({});
+  }
+}
+
+TEST(FileSync, OfAFileThatAReaderTakesOverNeedsTheRowsOfDefault) {
+  const WellField data;
+  SyncedService service(data, {{"syncBranchVersionCreationRule", "versionPerDownloadedMap"}});
+  FieldCopy leaders = service.TakeOffline();
+  const TestCaller leader = service.caller, reader{.user = "ben", .privileges = ""};
+  service.caller = reader;
+  EXPECT_EQ(Register(service, leaders).status, 200);
+  service.caller = leader;
+  leaders.Run("UPDATE wells SET a = 7 WHERE name = 'Near'");
+  service.Synchronize(leaders);
+  service.caller = reader;
+  EXPECT_THAT(Register(service, leaders).body, HasSubstr("Create a replica of your own"));
+}
+
+TEST(FileSync, OfACopyThatCannotGoOnHandsInItsWorkForANewOne) {
+  const WellField data;
+  SyncedService service(data, {{"syncBranchVersionCreationRule", "versionPerDownloadedMap"}});
+  FieldCopy old = service.TakeOffline();
+  old.Run("INSERT INTO wells(name, a, b) VALUES('Mine', 1, 2)");
+  service.Synchronize(old);
+  FieldCopy next = service.TakeOffline();
+  old.Run(
+      Format("UPDATE kelvo_delta SET replica = '%s'; UPDATE wells SET a = 5 WHERE name IN ('Mine', 'Near');"
+             "DELETE FROM wells WHERE name = 'Other'",
+             next.Id()));
+  EXPECT_THAT(service.SendUpload(old).body, HasSubstr("hand in its edits"));
+
+  next.Run("ATTACH " + QuoteText(old.Path().native()) + R"( AS old; INSERT INTO wells(global_id, name, a, b)
+      SELECT global_id, name, a, b FROM old.wells WHERE global_id NOT IN (SELECT global_id FROM wells))");
+  service.Synchronize(next);
+  old.Run("UPDATE kelvo_delta SET direction = 0");
+  EXPECT_THAT(service.Synchronize(old, R"("syncDirection": "upload")"), IsEmpty());
+  service.Synchronize(next);
+  EXPECT_THAT(next.Rows("SELECT name, a FROM wells ORDER BY name"), ElementsAre("Mine|5", "Near|5"));
+}
+
 TEST(FileSync, KeepsTwoLayersOfOneClassApart) {
   WellField data(Registration::VersionedWithArchiving);
   SyncedService service(data, {}, "Query,Sync", R"({"layers": [

@@ -153,6 +153,9 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
   const FieldCopy ofServer =
       SyncedService(layered).TakeOffline(R"("targetType": "server", "syncDirection": "download")");
   const FieldCopy withoutFiles = SyncedService(layered).TakeOffline(R"("returnAttachments": false)");
+  SyncedService withoutAccounts(layered);
+  withoutAccounts.caller = {};
+  const FieldCopy ofNobody = withoutAccounts.TakeOffline();
   const Settings strict = {{"invalidLayerSyncDirectionPolicy", "failSyncOperation"}};
   const Settings ignoring = {{"invalidLayerSyncDirectionPolicy", "ignoreLayersWithInvalidSyncDirections"}};
   const char* const sideways = R"("syncLayers": [{"id": 0, "syncDirection": "sideways"}])";
@@ -180,6 +183,7 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
       {perLayer, R"("syncDirection": "download", "syncLayers": [{"id": 0, "syncDirection": "upload"}])", 403,
        "privileges", "Query,Sync"},
       {whole, "", 401, "No permission to sync replica", kOfflineCapabilities, {.user = "ben"}},
+      {ofNobody, "", 401, "Register the copy as your own", kOfflineCapabilities, {.user = "ben"}},
       {whole, R"("replicaID": "{00000000-0000-0000-0000-000000000001}")", 400, "does not exist on the server"},
       {whole, R"("replicaID": "7")", 400, "Invalid GUID format : 7"},
       {whole, R"("replicaServerGen": -5)", 400, "replicaServerGen is invalid"},

@@ -6,6 +6,8 @@
 #include "base/time.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
+#include "geodatabase/history/differences.h"
+#include "geodatabase/history/history_state.h"
 #include "geodatabase/replicas/client_file.h"
 #include "geodatabase/replicas/copy.h"
 #include "geodatabase/replicas/new_file.h"
@@ -170,11 +172,53 @@ String UnusedId(Store& store, std::string_view wanted) {
 }
 
 // Inside the unit of work that registers.
-void MakeOwnVersion(IWorkspace& version, const ReplicaSteps& steps, Replica* replica) {
+void MakeOwnVersion(IWorkspace& parent, const ReplicaSteps& steps, Replica* replica) {
   String name;
-  CheckNameIsFree(version.GetStore(), replica->name, replica->id);
-  if (steps.makeVersion) ThrowIfFailed(steps.makeVersion(replica->serverGen, &name));
-  if (!name.empty()) NoteVersion(*OpenVersion(version, name), replica);
+  CheckNameIsFree(parent.GetStore(), replica->name, replica->id);
+  if (steps.makeVersion) ThrowIfFailed(steps.makeVersion(&parent, replica->serverGen, &name));
+  if (!name.empty()) NoteVersion(*OpenVersion(parent, name), replica);
+}
+
+// The version that a replica's file was filled from, also if the caller may not see it: whoever has the file has that.
+ComPtr<IWorkspace> VersionOf(Store& store, const Replica& replica) {
+  const int64_t branch = QueryNumber(
+      store.Connection(), "SELECT coalesce((SELECT id FROM kelvo_version WHERE guid = ?), -1)", replica.versionId);
+  if (branch < 0) Fail(E_NO_SUCH_VERSION, "The version of the reference replica was deleted.");
+  return store.At({.branch = branch});
+}
+
+bool ShowedDefault(IWorkspace& version, Moment moment) {
+  HistoryState& state = version.GetStore().History().State();
+  const int64_t branch = version.State().branch;
+  const Moment ancestor =
+      QueryNumber(state.store.Connection(), "SELECT " + history::AncestorAt("?1", "?2"), branch, moment);
+  return std::ranges::all_of(state.VersionedClasses(), [&](const history::ClassHistoryPtr& history) {
+    return history::ReadDifferences(state, *history, branch, 0, moment).empty() &&
+           history::ReadTouched(state.store.Connection(), *history, 0, ancestor, moment).empty();
+  });
+}
+
+// For a copy of the file of `model`, which holds what its version showed at that generation; 0 for its newest.
+void GoOnFromFile(IWorkspace& filledFrom, const Replica& model, Moment generation, bool hasOwnVersion,
+                  Replica* replica) {
+  if (generation > 0) CheckWasGiven(model, generation);
+  replica->siblingGen = model.siblingGen;
+  TakeStateOfFile(model.description, &replica->description);
+  const bool isElsewhere = GuidOf(replica->versionId) != GuidOf(model.versionId);
+  if (!hasOwnVersion && !isElsewhere) {
+    replica->serverGen = model.serverGen;
+    replica->handedOut = model.handedOut;
+    replica->answers = model.answers;
+    return;
+  }
+  // Here the file fits at one moment alone.
+  if (generation <= 0) generation = NewestGiven(model);
+  replica->serverGen = replica->handedOut = generation;
+  for (ReplicaDataset& dataset : replica->description.datasets) dataset.serverGen = generation;
+  if (!hasOwnVersion && !ShowedDefault(filledFrom, generation)) {
+    Fail(E_INVALIDARG, Format("The file of the reference replica holds the version %s. Create a replica of your own.",
+                              model.version));
+  }
 }
 
 }  // namespace
@@ -248,6 +292,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
   return Guarded([&] {
     const ComPtr<IWorkspace> version = OpenVersion(NeedWorkspace(m_workspace), versionName);
     Store& store = version->GetStore();
+    ComPtr<IWorkspace> parent = version;
     Replica replica = NewReplica(*version, name, description, options);
     const Moment now = replica.handedOut = replica.serverGen;
     AtomicChange registration(store);
@@ -256,11 +301,8 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
       replica.id = UnusedId(store, reference);
     } else if (!reference.empty()) {
       const Replica model = ReadReplica(store, reference);
-      replica.serverGen = model.serverGen;
-      replica.handedOut = model.handedOut;
-      replica.answers = model.answers;
-      replica.siblingGen = model.siblingGen;
-      TakeStateOfFile(model.description, &replica.description);
+      parent = VersionOf(store, model);
+      GoOnFromFile(*parent, model, serverGen, steps.makeVersion != nullptr, &replica);
     }
     if (serverGen > 0) replica.serverGen = serverGen;
     if (siblingGen > 0) replica.siblingGen = siblingGen;
@@ -272,7 +314,7 @@ HRESULT GeoDataServer::RegisterReplica(std::string_view versionName, std::string
       const Moment generation = replica.description.datasets[share.dataset].serverGen;
       if (Downloads(replica.direction)) CheckGeneration(share, generation, now);
     }
-    MakeOwnVersion(*version, steps, &replica);
+    MakeOwnVersion(*parent, steps, &replica);
     StoreReplica(*version, replica);
     registration.Commit();
     *id = replica.id;

@@ -137,6 +137,20 @@ void StoreReplica(IWorkspace& workspace, const Replica& replica) {
   change.Commit();
 }
 
+Moment NewestGiven(const Replica& replica) {
+  Moment newest = std::max(replica.serverGen, replica.handedOut);
+  for (const Moment answer : replica.answers) newest = std::max(newest, answer);
+  return newest;
+}
+
+void CheckWasGiven(const Replica& replica, Moment generation) {
+  if (replica.handedOut <= 0 || generation <= replica.handedOut || std::ranges::count(replica.answers, generation) > 0)
+    return;
+  Fail(E_INVALIDARG,
+       "The server's data was replaced by a backup that is older than this replica. Take a new replica, bring into it "
+       "the rows of the old one that it lacks, and hand in the edits of the old one for it.");
+}
+
 }  // namespace replicas
 
 using namespace replicas;

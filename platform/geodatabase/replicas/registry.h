@@ -22,6 +22,12 @@ void CheckNameIsFree(Store& store, std::string_view name, std::string_view id);
 // Adds or replaces its row; the first one makes the table.
 void StoreReplica(IWorkspace& workspace, const Replica& replica);
 
+// The newest generation that the client can have.
+Moment NewestGiven(const Replica& replica);
+// E_INVALIDARG for a later one, or one that it was never given since the newest that it is known to have. Later edits
+// have moments of their own, so only the record can tell.
+void CheckWasGiven(const Replica& replica, Moment generation);
+
 // The members that have no column of their own, as JSON.
 String FactsOf(Replica replica);
 void ReadFacts(std::string_view facts, Replica* replica);

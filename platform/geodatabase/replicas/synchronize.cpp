@@ -30,6 +30,8 @@ class Synchronisation {
         m_scope(*m_version, WithoutLostDatasets()) {
     CheckNoSessionEdits(*m_version);
     m_moment = m_version->GetMoment();
+    m_beginning = QueryNumber(m_version->GetStore().Connection(),
+                              "SELECT min(since) FROM kelvo_ancestor WHERE version = ?", m_version->State().branch);
     for (Share& share : m_scope.Shares()) Join(share);
   }
 
@@ -51,6 +53,11 @@ class Synchronisation {
       // What it has missed comes when the table is whole again.
       participant.since = IsWhole(participant) ? participant.heard : participant.generation;
       if (participant.downloads) CheckGeneration(*participant.share, participant.since, m_moment);
+      if (participant.downloads && participant.generation < m_beginning) {
+        Fail(E_INVALIDARG,
+             "This copy is older than the version of its replica, and so belongs to another one. It can hand in its "
+             "edits with syncDirection=upload; go on with the replica's own copy.");
+      }
       participant.namesGeneration &= participant.generation > 0 && participant.generation <= m_moment;
       if (participant.namesGeneration) CheckIsKnown(participant.generation);
       if (participant.namesGeneration) continue;
@@ -172,8 +179,8 @@ class Synchronisation {
     } catch (const HResultError& failure) {
       if (failure.code != E_NO_SUCH_VERSION) throw;
       Fail(failure.code,
-           "The replica's version was deleted, or belongs to somebody else. Take a new replica, write its id into "
-           "kelvo_delta.replica of the old one, synchronise that once, and go on with the new one.");
+           "The replica's version was deleted, or belongs to somebody else. Take a new replica, write its id and the "
+           "direction 0 into kelvo_delta of the old one, synchronise that once, and go on with the new one.");
     }
   }
 
@@ -241,15 +248,9 @@ class Synchronisation {
     }
   }
 
-  // Later edits have moments of their own, so only the record can tell.
   void CheckIsKnown(Moment generation) {
-    const bool isKnown = m_replica.handedOut <= 0 || generation <= m_replica.handedOut ||
-                         std::ranges::count(m_replica.answers, generation) > 0;
     m_named = std::max(m_named, generation);
-    if (isKnown) return;
-    Fail(E_INVALIDARG,
-         "The server's data was replaced by a backup that is older than this replica. Take a new replica, "
-         "and bring into it the rows of the old one that it lacks.");
+    CheckWasGiven(m_replica, generation);
   }
 
   bool HasMissedSome(const Participant& participant) {
@@ -390,7 +391,8 @@ class Synchronisation {
   Scope m_scope;
   std::vector<Participant> m_participants;
   Moment m_moment = 0;
-  Moment m_named = 0;  // the newest generation that the client has shown to have
+  Moment m_beginning = 0;  // of its own version; 0 in DEFAULT
+  Moment m_named = 0;      // the newest generation that the client has shown to have
   UploadOutcome m_outcome;
 };
 

@@ -130,8 +130,9 @@ String PrepareVersion(const ReplicaRequest& request, ReplicaSteps& steps) {
       GuardedOut(&version, [&] { return GetVersionNameForReplica(request.call.server, request.direction); });
   if (Failed(found)) Fail(RefuseVersion(request.reporter, found));
   if (version.isWanted) {
-    steps.makeVersion = [&request](Moment generation, String* name) {
-      const HRESULT made = GuardedOut(name, [&] { return CreateReplicaVersion(request.call.server, generation); });
+    steps.makeVersion = [&request](IWorkspace* parent, Moment generation, String* name) {
+      const HRESULT made =
+          GuardedOut(name, [&] { return CreateReplicaVersion(request.call.server, parent, generation); });
       return Failed(made) ? RefuseVersion(request.reporter, made) : S_OK;
     };
   }

@@ -81,14 +81,13 @@ String FindVersionOfUser(IVersion* published) {
   return {};
 }
 
-ComPtr<IVersion> CreateUnderFreeName(const GraphicOrvane& service, Moment moment) {
-  const auto published = query<IVersion>(service.data.workspace);
+ComPtr<IVersion> CreateUnderFreeName(const GraphicOrvane& service, IVersion* parent, Moment moment) {
   const String description = DescriptionText();
   const VersionCreationRule rule = GetSyncVersionCreationRule(service);
   for (int32_t attempt = 0; attempt < kMostAttempts; ++attempt) {
     const String name = GenerateVersionNameForReplica(rule, attempt);
     ComPtr<IVersion> made;
-    const HRESULT created = Guarded([&] { made = published->CreateVersion({name, moment, description}); });
+    const HRESULT created = Guarded([&] { made = parent->CreateVersion({name, moment, description}); });
     if (Succeeded(created)) {
       if (attempt > 0)
         LogTrace(kGetVersionNameForReplica, "Generated a new non-existing version name: %s. Iteration number: %d.",
@@ -137,8 +136,8 @@ ReplicaVersion GetVersionNameForReplica(const GraphicOrvane& service, SyncDirect
   return {.source = ofUser};
 }
 
-String CreateReplicaVersion(const GraphicOrvane& service, Moment moment) {
-  const ComPtr<IVersion> version = CreateUnderFreeName(service, moment);
+String CreateReplicaVersion(const GraphicOrvane& service, IWorkspace* parent, Moment moment) {
+  const ComPtr<IVersion> version = CreateUnderFreeName(service, query<IVersion>(parent), moment);
   version->SetForReplica(true);
   const VersionInfo info = version->GetInfo();
   LogMessage(kLogStep, kGetVersionNameForReplica, LogCode::VersionCreated, Msg::ReplicaVersionCreated,

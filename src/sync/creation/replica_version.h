@@ -20,8 +20,8 @@ struct ReplicaVersion {
 // Changes nothing. E_FAIL for a user whose name is too long for a version of his or her own.
 ReplicaVersion GetVersionNameForReplica(const GraphicOrvane& service, SyncDirection direction);
 
-// The name of a new private version of the caller that starts as the service's was at that moment. Call it in the unit
+// The name of a new private version of the caller that starts as `parent` was at that moment. Call it in the unit
 // of work that registers the replica, so that neither is left without the other. E_NO_PERMISSION has its words.
-String CreateReplicaVersion(const GraphicOrvane& service, Moment moment);
+String CreateReplicaVersion(const GraphicOrvane& service, IWorkspace* parent, Moment moment);
 
 }  // namespace orvane

@@ -57,8 +57,9 @@ class SynchronizeRequest {
   [[noreturn]] void RefuseUnknownReplica() const {
     ClearErrorInfo();
     LogError(kHandler, "Replica with GUID (%s) does not exist on the server.", m_parameters.replicaID);
-    Fail(AnswerError(m_call.response, RestErrorKind::InvalidArgs,
-                     "Replica with this GUID does not exist on the server"));
+    Fail(AnswerError(m_call.response, RestErrorKind::InvalidArgs, "Replica with this GUID does not exist on the server",
+                     {.details = {"It was unregistered, or the server's data was replaced by a backup that is older. "
+                                  "Take a new replica, and hand in the edits of the old copy for that one."}}));
   }
 
   void ReadRequest() {
