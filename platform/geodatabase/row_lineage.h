@@ -14,8 +14,8 @@ class ITable;
 // of the row. Nothing when it has no conflict.
 std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId);
 
-// The rows that the table's version added after `since` together with a change of this one: what came of dividing it is
-// among them.
-IdSet GetRowsAddedWith(ITable* table, int64_t objectId, Moment since);
+// Of a class whose rows stand for units: those that got some of the units `first` to `last` when this one changed or
+// went, in the table's version. What it was divided into, and what it was combined with, is among them.
+IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last);
 
 }  // namespace kelvo

@@ -16,12 +16,13 @@ using ::testing::SizeIs;
 
 class Units : public WaterNetwork {
  protected:
-  Answer Divide(const String& id, std::string_view counts, int layer = kValves) {
-    return Edit(layer, Format(R"("divideGroupedObjects": [{"globalId": "%s", "numUnits": [%s]}])", id, counts));
+  Answer Divide(const String& id, std::string_view counts, int layer = kValves, std::string_view more = "") {
+    return Edit(layer, Format(R"("divideGroupedObjects": [{"globalId": "%s", "numUnits": [%s]}])", id, counts), more);
   }
   // Ids between commas.
-  Answer Combine(const String& ids) {
-    return Edit(kValves, Format(R"("combineGroupedObjects": [{"globalIds": ["%s"]}])", Replace(ids, ",", R"(",")")));
+  Answer Combine(const String& ids, std::string_view more = "") {
+    return Edit(kValves, Format(R"("combineGroupedObjects": [{"globalIds": ["%s"]}])", Replace(ids, ",", R"(",")")),
+                more);
   }
   static String Parts(const Answer& divided, std::string_view key = "dividedGlobalIds") {
     return divided.At(Format("items/0/divideGroupedObjectResults/0/%s/*", key));
@@ -127,17 +128,57 @@ TEST_F(Units, ThatAnotherProgramTakesAwayAreNoLongerBound) {
   EXPECT_THAT(Rows(data.Open("water_dirty_areas"), "object_id"), SizeIs(dirty + 1));
 }
 
-TEST_F(Units, ThatAVersionConnectsFollowADivisionInDefault) {
+TEST_F(Units, ThatAVersionConnectsFollowADivisionThatAnotherHasPosted) {
   const As owner(kAdministrator);
-  const Branch draft = Branch::Create(data.Get(), "draft");
-  ASSERT_EQ(Associate({Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 4, "FROMLASTUNIT": 7)")},
-                      Format(R"(, "gdbVersion": "%s")", draft.Info().name))
-                .Error(),
-            "absent");
-  const std::vector<String> parts = Split(Parts(Divide(Id(1), "4, 6")), ",");
+  const Branch draft = Branch::Create(data.Get(), "draft"), office = Branch::Create(data.Get(), "office");
+  const auto in = [](const Branch& version) { return Format(R"(, "gdbVersion": "%s")", version.Info().name); };
+  ASSERT_EQ(
+      Associate({Link(1, kValveSource, 1, kPipeSource, 3, R"(, "FROMFIRSTUNIT": 4, "FROMLASTUNIT": 7)")}, in(draft))
+          .Error(),
+      "absent");
+  const std::vector<String> parts = Split(Parts(Divide(Id(1), "4, 6", kValves, in(office))), ",");
+  office->Post(kDefaultVersionName);
   EXPECT_FALSE(draft.Reconcile());
   EXPECT_THAT(Rows(draft.Open("water_associations"), "FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT"),
               ElementsAre(parts.at(0) + "|4|4", parts.at(1) + "|5|7"));
+}
+
+TEST_F(Units, StayConnectedWhoeverDividesOrCombinesTheirRowsMeanwhile) {
+  const As owner(kAdministrator);
+  for (const bool isDividedInDefault : {true, false}) {
+    const int first = isDividedInDefault ? 11 : 21, second = first + 1, whole = first + 2;
+    for (const auto& [id, from, to] : {std::tuple(first, 1, 4), {second, 5, 10}, {whole, 1, 10}})
+      Insert(valves, {{"global_id", Id(id)}, {"shape", Point(id / 10, 1)}, {"FIRSTUNIT", from}, {"LASTUNIT", to}});
+    const Branch draft = Branch::Create(data.Get(), Format("draft%d", first));
+    const String inDraft = Format(R"(, "gdbVersion": "%s")", draft.Info().name);
+    const String &divider = isDividedInDefault ? String() : inDraft, &binder = isDividedInDefault ? inDraft : String();
+
+    ASSERT_EQ(Associate({Link(1, kValveSource, whole, kPipeSource, 3)}, binder).Error(), "absent");
+    const std::vector<String> parts = Split(Parts(Divide(Id(whole), "4, 6", kValves, divider)), ",");
+    EXPECT_EQ(Guarded([&] { draft->Post(kDefaultVersionName); }), E_NOT_RECONCILED);
+
+    ASSERT_EQ(Associate({Link(1, kValveSource, first, kPipeSource, 3),
+                         Link(1, kValveSource, second, kStrandSource, 5, R"(, "TOFIRSTUNIT": 1, "TOLASTUNIT": 6)")},
+                        binder)
+                  .Error(),
+              "absent");
+    ASSERT_EQ(Edit(kSubnetworks,
+                   Format(R"("adds": [{"attributes": {"NETWORKSOURCEID": %d, "FEATUREGLOBALID": "%s",
+        "SOURCENAME": "a", "SUBNETWORKNAME": "b"}}])",
+                          +kValveSource, Id(second)),
+                   binder)
+                  .Error(),
+              "absent");
+    ASSERT_EQ(Combine(Id(first) + "," + Id(second), divider).Error(), "absent");
+
+    EXPECT_FALSE(draft.Reconcile());
+    draft->Post(kDefaultVersionName);
+    for (const String& part : parts) EXPECT_THAT(RangesOf(part), ElementsAre("1|null|null|null|null")) << part;
+    // Six units are bound to all of six others, not each to one.
+    EXPECT_THAT(RangesOf(Id(first)), ElementsAre("1|1|4|null|null", "1|5|5|1|6", "1|6|10|1|6"));
+    EXPECT_THAT(Rows(data.Open("water_subnetworks"), "FEATUREGLOBALID", Format("FEATUREGLOBALID = '%s'", Id(first))),
+                SizeIs(1));
+  }
 }
 
 TEST_F(Units, AnEdgeThatIsBoundUnitByUnitIsDividedAlike) {

@@ -1,6 +1,7 @@
 #include "geodatabase/history/differences.h"
 
 #include "base/text.h"
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/objects3d/layout.h"
@@ -207,16 +208,24 @@ DifferenceIds GetDifferenceIds(ITable* table, Moment from, Moment to) {
   return ids;
 }
 
-IdSet GetRowsAddedWith(ITable* table, int64_t objectId, Moment since) {
+IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last) {
   IdSet ids;
   if (table->Info()->registration == Registration::NotVersioned) return ids;
   Store& store = table->GetStore();
   const ClassHistoryPtr history = store.History().State().HistoryOf(table->Id());
-  SqliteStatement rows(store.Connection(), history->Sql(R"(
+  // What came in one step with this row is no heir. A row that was posted is new here, though a version had it before.
+  SqliteStatement rows(store.Connection(),
+                       history->Sql(R"(
       SELECT n.fid FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
-      WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > max(?3, 0) AND n.fid <> ?1
-        AND NOT EXISTS (SELECT 1 FROM $H p WHERE p.fid = n.fid AND p.h_id < n.h_id))"),
-                       objectId, VersionOfRows(*table->Info(), table->Owner().State()), since);
+      WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > 0 AND n.fid <> ?1 AND NOT n.h_deleted
+        AND EXISTS (SELECT 1 FROM $H b WHERE b.fid = ?1 AND b.h_version IN (0, ?2) AND b.h_id < e.h_id)
+        AND n.$first <= ?4 AND n.$last >= ?3
+        AND (SELECT p.$first <= n.$first AND p.$last >= n.$last FROM $H p
+             WHERE p.fid = n.fid AND p.h_version IN (0, n.h_version) AND p.h_id < n.h_id
+             ORDER BY p.h_id DESC LIMIT 1) IS NOT 1)",
+                                    {{"first", history->FindColumn(kFirstUnitField)->inImages},
+                                     {"last", history->FindColumn(kLastUnitField)->inImages}}),
+                       objectId, VersionOfRows(*table->Info(), table->Owner().State()), first, last);
   while (rows.Next()) ids.Add(rows.Integer(0));
   return ids;
 }

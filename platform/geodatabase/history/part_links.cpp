@@ -167,13 +167,12 @@ void AddMentions(HistoryState& state, const Control& control, std::vector<PartLi
       const DatasetEntryPtr entry = catalogue->Find(source.classId);
       if (source.sourceId <= 0 || !entry || entry->table->globalId < 0) continue;
       const TableInfo& whole = *entry->table;
-      const bool hasUnits = !mention.firstUnit.empty() && whole.fields.Find(kFirstUnitField) >= 0;
       links->push_back({.whole = LinkEnd(state, source.classId, whole.fields[whole.globalId].name),
                         .part = LinkEnd(state, part->classId, mention.feature, mention.source, source.sourceId),
                         .isMention = true,
-                        .exceedsUnits = hasUnits ? Format("(p.%s < w.%s OR p.%s > w.%s)", mention.firstUnit,
-                                                          kFirstUnitField, mention.lastUnit, kLastUnitField)
-                                                 : ""});
+                        .hasUnits = whole.fields.Find(kFirstUnitField) >= 0,
+                        .firstUnit = mention.firstUnit,
+                        .lastUnit = mention.lastUnit});
     }
   }
 }

@@ -87,10 +87,12 @@ struct PartLink {
   // An association or subnetwork source of a feature. A feature that is gone takes it along without a conflict, and
   // one that comes back brings it.
   bool isMention = false;
+  // Each row of the whole stands for several units, which may go to other rows. An association has columns for those
+  // that it binds.
+  bool hasUnits = false;
+  std::string_view firstUnit = {}, lastUnit = {};
   // The whole is a record that the part names. It comes back, and never takes the part along.
   bool isRecord = false;
-  // SQL over the rows w and p of the two plain tables: whether the part names units that its whole does not have.
-  String exceedsUnits = {};
   // Where `part` is the table of a composite relationship: from its pairs to the rows that they own.
   std::optional<std::pair<LinkEnd, LinkEnd>> owned = {};
 };

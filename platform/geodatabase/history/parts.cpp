@@ -58,6 +58,7 @@ class Families {
       if (!twins.empty()) TakeOverRelated(*history, twins);
       Delete(*history, theirs);
     }
+    LetMentionsFollow(before);
     for (const PartLink& link : m_links) {
       if (const auto features = kept.find(link.whole.Class().id); link.isModel)
         KeepModels(link, features == kept.end() ? IdSet() : features->second, before);
@@ -108,6 +109,36 @@ class Families {
     return QueryNumber(Connection(), history->Sql(R"(SELECT EXISTS (SELECT 1 FROM $T WHERE $key = ?1)
         OR EXISTS (SELECT 1 FROM $H WHERE fid = ?1 AND h_version = 0))"),
                        row.second) != 0;
+  }
+
+  // What one side says of a row it says of the units that the row has there, though the other has divided the row or
+  // combined it with another.
+  void LetMentionsFollow(Moment before) {
+    std::map<int32_t, std::pair<IdSet, IdSet>> mentions;
+    for (const PartLink& link : m_links) {
+      if (!link.hasUnits) continue;
+      auto& [mine, theirs] = mentions[link.part.Class().id];
+      const KeyedRows own = link.part.Own(m_version, false);
+      Keys changed = link.whole.Missing(m_version, KeysOf(own));
+      changed.merge(
+          KeysOf(link.whole.Present(m_version, link.whole.Changed(m_version, KeysOf(own), kPresent, before))));
+      for (const KeyedRow& mention : own) {
+        if (changed.contains(mention.key)) mine.Add(mention.objectId);
+      }
+      changed = KeysOf(link.whole.Own(m_version, false));
+      changed.merge(KeysOf(link.whole.Own(m_version, true)));
+      theirs.AddAll(link.part.Changed(m_version, changed, kPresent, before));
+    }
+    const auto at = [&](const RowState& state, int32_t dataset) { return m_state.store.At(state)->OpenTable(dataset); };
+    for (auto& [dataset, sides] : mentions) {
+      const ComPtr<ITable> table = at({.branch = m_version}, dataset), earlier = at({m_version, before}, dataset);
+      IdSet added;
+      for (const int64_t id : sides.second) {
+        if (earlier->Count({.ids = IdSet{id}}) == 0) added.Add(id);
+      }
+      Receive(*table, sides.first, {}, earlier);
+      Receive(*table, added, {}, at({}, dataset));
+    }
   }
 
   // What is related to a twin by its object id goes over to the row that stays.
@@ -361,19 +392,32 @@ class PostedLink {
     }
   }
 
-  // A row may have been divided without the associations that bind its units, or the other way round.
+  // A row may have been divided without the associations that bind its units, or the other way round. One that names
+  // none binds those that its row had where it was made.
   void CheckPostedUnits(SqliteConnection& connection, bool isChoice) const {
-    if (m_link.exceedsUnits.empty()) return;
+    if (!m_link.hasUnits || m_link.firstUnit.empty()) return;
     const ClassHistory &whole = m_link.whole.Class(), &part = m_link.part.Class();
-    const String pairs =
-        Fill(R"(SELECT p.$partKey FROM $wholes w, $parts p WHERE w.$id = p.$field AND $holds AND $exceeds)",
-             {{"partKey", QuoteName(part.keyName)},
-              {"wholes", QuoteName(whole.tableName)},
-              {"parts", QuoteName(part.tableName)},
-              {"id", QuoteName(m_link.whole.Field())},
-              {"field", QuoteName(m_link.part.Field())},
-              {"holds", m_link.part.Holds("p")},
-              {"exceeds", m_link.exceedsUnits}});
+    const String version = std::to_string(m_version), present = std::to_string(kPresent);
+    const String pairs = Fill(R"(SELECT p.$partKey FROM $wholes w, $parts p WHERE w.$id = p.$field AND $holds AND CASE
+          WHEN p.$from IS NOT NULL THEN p.$from < w.$first OR p.$to > w.$last
+          WHEN EXISTS (SELECT 1 FROM ($partsOfVersion) WHERE $partKey = p.$partKey)
+          THEN (w.$first, w.$last) IS NOT (SELECT $first, $last FROM ($wholesOfVersion) WHERE $wholeKey = w.$wholeKey)
+          ELSE (w.$first, w.$last) IS NOT (SELECT $first, $last FROM ($wholesBefore) WHERE $wholeKey = w.$wholeKey)
+          END)",
+                              {{"partKey", QuoteName(part.keyName)},
+                               {"wholeKey", QuoteName(whole.keyName)},
+                               {"wholesOfVersion", whole.Rows(version, present)},
+                               {"partsOfVersion", part.Rows(version, present)},
+                               {"wholesBefore", whole.Rows("", std::to_string(m_ancestor))},
+                               {"wholes", QuoteName(whole.tableName)},
+                               {"parts", QuoteName(part.tableName)},
+                               {"id", QuoteName(m_link.whole.Field())},
+                               {"field", QuoteName(m_link.part.Field())},
+                               {"holds", m_link.part.Holds("p")},
+                               {"from", m_link.firstUnit},
+                               {"to", m_link.lastUnit},
+                               {"first", kFirstUnitField},
+                               {"last", kLastUnitField}});
     for (const auto& [row, end] : {std::pair("w", &whole), {"p", &part}}) {
       const auto posted = m_posted.find(end->id);
       if (posted == m_posted.end()) continue;

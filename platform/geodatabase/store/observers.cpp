@@ -32,11 +32,12 @@ void Observe(ITable& table, const RowChange& change) {
   });
 }
 
-std::vector<Guid> Receive(ITable& table, const IdSet& ids, const IdSet& added) {
+std::vector<Guid> Receive(ITable& table, const IdSet& ids, const IdSet& added, ITable* known) {
   std::vector<Guid> gone;
   if (ids.IsEmpty()) return gone;
   ForEachController(table, [&](const DatasetKind& kind, int32_t id) {
-    if (kind.receive) std::ranges::copy(kind.receive(&table.Owner(), id, &table, ids, added), std::back_inserter(gone));
+    if (!kind.receive) return;
+    std::ranges::copy(kind.receive(&table.Owner(), id, known ? known : &table, ids, added), std::back_inserter(gone));
   });
   return gone;
 }

@@ -13,8 +13,9 @@ void ObserveAround(ITable& table, const IdSet& ids, const Work<void()>& change);
 // Shows a version's rows again, as it has them and as the default version has them.
 void ShowAgain(ITable& table, const IdSet& ids);
 // For rows that a version or a copy has brought among others, which it did not know; some of them are new there. Gives
-// the global ids of those that are taken away.
-std::vector<Guid> Receive(ITable& table, const IdSet& ids, const IdSet& added);
+// the global ids of those that are taken away. `known` is the class in the state that the rows come from, if they may
+// name rows that are otherwise there.
+std::vector<Guid> Receive(ITable& table, const IdSet& ids, const IdSet& added, ITable* known = nullptr);
 
 // The dirty areas and the errors of a controller, and the error tables: they are written down by checks.
 bool HoldsFindings(const Catalogue& catalogue, const DatasetEntry& entry);

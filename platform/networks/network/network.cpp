@@ -95,12 +95,27 @@ void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   const Tables tables{workspace, GetControl(workspace, id)};
   const ClassRole role = tables.control->FindClass(change.table->Id())->role;
   if (role == ClassRole::PlainMember) ObserveFeature(tables, change);
-  if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, change.id, true);
+  if (role == ClassRole::Associations && IsShownAgain(change)) FollowUnits(tables, tables, change.id, true);
   if (role == ClassRole::Subnetworks && !IsShownAgain(change)) ObserveSubnetworkSource(tables, change);
 }
 
+std::vector<Guid> ReceiveRows(IWorkspace* workspace, int32_t id, ITable* known, const IdSet& rows, const IdSet&) {
+  const Tables tables{workspace, GetControl(workspace, id)}, before{&known->Owner(), tables.control};
+  const ClassRole role = tables.control->FindClass(known->Id())->role;
+  if (before.workspace == workspace || role == ClassRole::PlainMember) return {};
+  for (const int64_t row : rows) {
+    if (role == ClassRole::Associations) FollowUnits(tables, before, row, true);
+    if (role == ClassRole::Subnetworks) FollowFeature(tables, before, row);
+  }
+  return {};
+}
+
 constexpr DatasetKind KindOf(DatasetType type) {
-  return {.type = type, .open = OpenController<INetwork>, .observe = ObserveRow, .copy = CopyController};
+  return {.type = type,
+          .open = OpenController<INetwork>,
+          .observe = ObserveRow,
+          .receive = ReceiveRows,
+          .copy = CopyController};
 }
 
 const KindRegistration kRegistrations[] = {KindRegistration(KindOf(DatasetType::UtilityNetwork)),

@@ -76,19 +76,37 @@ const EndColumns& Opposite(const EndColumns& side) { return side.end == kFrom.en
 
 // Stores an association that binds all units of the one end to all of the other. Where its ranges are of equal length
 // it would pass for one that goes unit by unit: then it does without its own where that means the same, or becomes two.
-// At an edge's start or end it does not mean the same (see BindToEdge).
-void StoreUnpaired(IRow* row, Association association, const EndColumns& side, Units ofFeature) {
+// At an edge's start or end it does not mean the same (see BindToEdge). Gives the rows.
+std::vector<Row> StoreUnpaired(IRow* row, Association association, const EndColumns& side, Units ofFeature) {
   AssociationEnd& here = association.*side.end;
-  if (!ArePaired(UnitsOf(here), UnitsOf(association.*Opposite(side).end))) return Store(row, association);
-  if (association.type < AssociationType::EdgeStart && UnitsOf(here) == ofFeature) {
+  const bool isPaired = ArePaired(UnitsOf(here), UnitsOf(association.*Opposite(side).end));
+  if (isPaired && association.type < AssociationType::EdgeStart && UnitsOf(here) == ofFeature) {
     SetUnits(&here, {});
-    return Store(row, association);
+  } else if (isPaired) {
+    const int32_t last = std::exchange(here.lastUnit, here.firstUnit);
+    const Row rest = CopyOf(row);
+    Store(row, association);
+    SetUnits(&here, {here.firstUnit + 1, last});
+    Store(rest, association);
+    return {row, rest};
   }
-  const int32_t last = std::exchange(here.lastUnit, here.firstUnit);
-  const Row rest = CopyOf(row);
   Store(row, association);
-  SetUnits(&here, {here.firstUnit + 1, last});
-  Store(rest, association);
+  return {row};
+}
+
+// Where a junction is bound unit by unit to an edge, both ends get their ranges. Gives the edge's own, or none.
+Units BindToEdge(const Tables& tables, Association* association, Units ofJunction) {
+  const auto& [from, to] = std::tie(association->from, association->to);
+  const bool isLoop = to.sourceId == from.sourceId && to.id == from.id;
+  if (association->type < AssociationType::EdgeStart || isLoop) return {};
+  const Row edge = FindRow(tables.OpenSource(to.sourceId), to.id);
+  const Units ofEdge = edge ? UnitsOf(edge) : Units();
+  const Units here = UnitsOf(from).IsGiven() ? UnitsOf(from) : ofJunction;
+  const Units there = UnitsOf(to).IsGiven() ? UnitsOf(to) : ofEdge;
+  if (!ofEdge.IsGiven() || here.Count() != there.Count()) return {};
+  SetUnits(&association->from, here);
+  SetUnits(&association->to, there);
+  return ofEdge;
 }
 
 class Division {
@@ -119,12 +137,16 @@ class Division {
     return ids;
   }
 
-  // The first part that it reaches keeps the row. Ranges of equal length go unit by unit, so both are cut. Gives the
-  // rows that the association has become.
-  std::vector<Row> ShareOut(IRow* row, const EndColumns& side, const Group& whole, std::span<const Group> parts) {
+  // The first part that it reaches keeps the row. Ranges of equal length go unit by unit, so both are cut. `held` are
+  // the units of an end that names none, if they may be others than those of the parts. Gives the rows that the
+  // association has become.
+  std::vector<Row> ShareOut(IRow* row, const EndColumns& side, const Group& whole, std::span<const Group> parts,
+                            Units held = {}) {
     Association original = AssociationIn(row);
-    const Units ofEdge = side.end == kFrom.end ? BindToEdge(&original, whole) : Units();
-    const Units here = UnitsOf(original.*side.end), there = UnitsOf(original.*Opposite(side).end);
+    const bool cutsEdges = m_connectedEdges && side.end == kFrom.end;
+    const Units ofEdge = cutsEdges ? BindToEdge(m_tables, &original, whole.units) : Units();
+    const Units named = UnitsOf(original.*side.end), there = UnitsOf(original.*Opposite(side).end);
+    const Units here = named.IsGiven() ? named : held;
     std::vector<Row> shares;
     for (const Group& part : parts) {
       const Units shared = {std::max(here.first, part.units.first), std::min(here.last, part.units.last)};
@@ -132,16 +154,17 @@ class Division {
       Association share = original;
       AssociationEnd& far = share.*Opposite(side).end;
       (share.*side.end).id = part.id;
-      if (here.IsGiven()) SetUnits(&(share.*side.end), shared);
-      const bool goesByUnit = here.IsGiven() && there.IsGiven() && here.Count() == there.Count();
+      if (named.IsGiven() || (here.IsGiven() && shared != part.units)) SetUnits(&(share.*side.end), shared);
+      const bool goesByUnit = named.IsGiven() && there.IsGiven() && here.Count() == there.Count();
       if (goesByUnit)
         SetUnits(&far, {there.first + (shared.first - here.first), there.last - (here.last - shared.last)});
       if (!shares.empty() && far.firstUnit > ofEdge.first && far.firstUnit <= ofEdge.last) {
         m_edgeCuts[{far.sourceId, far.id}].insert(far.firstUnit);
       }
-      const Row stored = shares.empty() ? Row(row) : CopyOf(row);
-      goesByUnit ? Store(stored, share) : StoreUnpaired(stored, share, side, part.units);
-      shares.push_back(stored);
+      Row stored = shares.empty() ? Row(row) : CopyOf(row);
+      if (goesByUnit) Store(stored, share);
+      std::ranges::move(goesByUnit ? std::vector{stored} : StoreUnpaired(stored, share, side, part.units),
+                        std::back_inserter(shares));
     }
     return shares;
   }
@@ -159,20 +182,6 @@ class Division {
       part.id = GlobalIdOf(part.row);
     }
     return parts;
-  }
-
-  // Where a junction is bound unit by unit to an edge, both ends get their ranges. Gives the edge's own, or none.
-  Units BindToEdge(Association* association, const Group& junction) const {
-    const bool isLoop = association->to.sourceId == junction.sourceId && association->to.id == junction.id;
-    if (!m_connectedEdges || association->type < AssociationType::EdgeStart || isLoop) return {};
-    const Row edge = FindRow(m_tables.OpenSource(association->to.sourceId), association->to.id);
-    const Units ofEdge = edge ? UnitsOf(edge) : Units();
-    const Units here = UnitsOf(association->from).IsGiven() ? UnitsOf(association->from) : junction.units;
-    const Units there = UnitsOf(association->to).IsGiven() ? UnitsOf(association->to) : ofEdge;
-    if (!ofEdge.IsGiven() || here.Count() != there.Count()) return {};
-    SetUnits(&association->from, here);
-    SetUnits(&association->to, there);
-    return ofEdge;
   }
 
   const Tables& m_tables;
@@ -243,8 +252,11 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
   for (Share& share : shares) {
     AssociationEnd& here = share.association.*side.end;
     if (share.wasWhole && UnitsOf(here) == whole.units) SetUnits(&here, {});
-    share.wasWhole ? StoreUnpaired(share.row, share.association, side, whole.units)
-                   : Store(share.row, share.association);
+    if (share.wasWhole) {
+      StoreUnpaired(share.row, share.association, side, whole.units);
+    } else {
+      Store(share.row, share.association);
+    }
   }
 }
 
@@ -314,63 +326,132 @@ int Likeness(IRow* a, IRow* b) {
   return same;
 }
 
-// The row and what was divided from it after `since` in this version or in DEFAULT, by ascending units. The history
-// tells which rows came into being when a row changed; of two that have the same unit the more similar one is right.
-std::vector<Group> PartsOf(const Group& whole, std::span<const ComPtr<ITable>> versions, Moment since) {
-  std::vector<Group> parts = {whole};
-  for (size_t next = 0; next < parts.size(); ++next) {
-    const Group part = parts[next];
-    IdSet added;
-    for (const ComPtr<ITable>& table : versions) added.AddAll(GetRowsAddedWith(table, part.row->Id(), since));
+// Whether one row may have taken over units of the other: they lie in one place, or without shapes say the same.
+bool AreTogether(IRow* a, IRow* b) {
+  const TableInfoPtr info = a->GetTable()->Info();
+  const auto isSame = [&](int field) {
+    bool same = false;
+    ThrowIfFailed(SameValue(a->GetValue(field), b->GetValue(field), &same));
+    return same;
+  };
+  if (info->shape >= 0) return isSame(info->shape);
+  for (int field = 0; field < info->fields.Count(); ++field) {
+    const String& name = info->fields[field].name;
+    const bool tells = !info->IsMaintained(field) && !EqualNoCase(name, kFirstUnit) && !EqualNoCase(name, kLastUnit);
+    if (tells && !isSame(field)) return false;
+  }
+  return true;
+}
+
+// The rows that have the units now which `whole` had, by ascending units: this version or DEFAULT has divided it or
+// combined it with others, so that it may have gone. The history tells which rows got units when another changed; of
+// two that have the same unit the more similar one is right.
+std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITable* source) {
+  const ComPtr<ITable> inDefault = OpenTableAt(source, kDefaultVersionName, 0);
+  std::vector<Group> parts;
+  if (!hasGone) parts.push_back(whole);
+  std::vector<int64_t> line = {whole.row->Id()};
+  for (size_t next = 0; next < line.size(); ++next) {
+    CheckDeadline();
+    IdSet heirs;
+    for (ITable* const table : {source, inDefault.Get()})
+      heirs.AddAll(GetHeirs(table, line[next], wanted.first, wanted.last));
     std::vector<Row> found;
-    if (!added.IsEmpty()) ForEachRow(versions.front(), {.ids = added}, [&](IRow* row) { found.push_back(row); });
-    std::ranges::stable_sort(found, std::greater(), [&](const Row& row) { return Likeness(row, part.row); });
+    if (!heirs.IsEmpty()) ForEachRow(source, {.ids = heirs}, [&](IRow* row) { found.push_back(row); });
+    IdSet present;
+    for (const Row& row : found) present.Add(row->Id());
+    if (hasGone) std::erase_if(found, [&](const Row& row) { return !AreTogether(row, whole.row); });
+    std::ranges::stable_sort(found, std::greater(), [&](const Row& row) {
+      return std::pair(AreTogether(row, whole.row), Likeness(row, whole.row));
+    });
     for (const Row& row : found) {
       const Units units = UnitsOf(row);
       const auto overlaps = [&](const Group& known) { return known.units.Meets(units); };
-      if (units.IsGiven() && std::ranges::none_of(parts, overlaps))
-        parts.push_back({row, whole.sourceId, GlobalIdOf(row), units});
+      if (!units.IsGiven() || std::ranges::any_of(parts, overlaps)) continue;
+      parts.push_back({row, whole.sourceId, GlobalIdOf(row), units});
+      line.push_back(row->Id());
+    }
+    // One that has gone since has passed them on.
+    for (const int64_t id : heirs) {
+      if (!present.Contains(id) && std::ranges::count(line, id) == 0) line.push_back(id);
     }
   }
   std::ranges::sort(parts, {}, [](const Group& part) { return part.units.first; });
   return parts;
 }
 
+int64_t CountShared(std::span<const Group> parts, Units units) {
+  int64_t count = 0;
+  for (const Group& part : parts) {
+    if (part.units.Meets(units))
+      count += std::min(part.units.last, units.last) - std::max(part.units.first, units.first) + 1;
+  }
+  return count;
+}
+
+// Gives the rows that the association has become.
+std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Row& row, const EndColumns& side,
+                             bool mayLose) {
+  Association association = AssociationIn(row);
+  const AssociationEnd end = association.*side.end;
+  const ComPtr<ITable> source = tables.OpenSource(end.sourceId);
+  const Row feature = FindRow(source, end.id);
+  const Row former = &known == &tables ? feature : FindRow(known.OpenSource(end.sourceId), end.id);
+  const Units present = feature ? UnitsOf(feature) : Units(), held = former ? UnitsOf(former) : Units();
+  const bool isWhole = !UnitsOf(end).IsGiven();
+  const Units wanted = isWhole ? held : UnitsOf(end);
+  const bool hasGone = !feature && former, hasUnits = hasGone || present.IsGiven();
+  if (!hasUnits || !wanted.IsGiven() || (isWhole ? present == wanted : present.Contains(wanted))) return {row};
+
+  const Group whole =
+      hasGone ? Group{former, end.sourceId, end.id, held} : Group{feature, end.sourceId, end.id, present};
+  const std::vector<Group> parts = PartsOf(whole, hasGone, wanted, source);
+  // It goes with its feature, unless that comes back.
+  if (parts.empty()) return {row};
+  if (!mayLose && CountShared(parts, wanted) < wanted.Count()) {
+    Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", wanted.first, wanted.last));
+  }
+  if (isWhole && association.type >= AssociationType::EdgeStart) {
+    const Row junction = FindRow(known.OpenSource(association.from.sourceId), association.from.id);
+    if (junction && BindToEdge(known, &association, UnitsOf(junction)).IsGiven()) Store(row, association);
+  }
+  std::vector<Row> shares = Division(tables, {}, nullptr).ShareOut(row, side, whole, parts, held);
+  // Nobody has its units any more.
+  if (shares.empty()) row->Delete();
+  return shares;
+}
+
 }  // namespace
 
-void FollowUnits(const Tables& tables, int64_t associationId, bool mayLose) {
-  const ComPtr<ITable> associations = tables.Open(ClassRole::Associations);
+void FollowUnits(const Tables& tables, const Tables& known, int64_t associationId, bool mayLose) {
   std::vector<Row> rows;
-  ForEachRow(associations, {.ids = IdSet{associationId}}, [&](IRow* row) { rows.push_back(row); });
+  ForEachRow(tables.Open(ClassRole::Associations), {.ids = IdSet{associationId}},
+             [&](IRow* row) { rows.push_back(row); });
   for (const EndColumns& side : kEnds) {
     std::vector<Row> followed;
-    for (const Row& row : rows) {
-      const AssociationEnd end = AssociationIn(row).*side.end;
-      const ComPtr<ITable> source = tables.OpenSource(end.sourceId);
-      const Row feature = FindRow(source, end.id);
-      const Units wanted = UnitsOf(end), present = feature ? UnitsOf(feature) : Units();
-      if (!wanted.IsGiven() || !present.IsGiven() || present.Contains(wanted)) {
-        followed.push_back(row);
-        continue;
-      }
-      const ComPtr<ITable> inDefault = OpenTableAt(source, kDefaultVersionName, 0);
-      const Group whole = {feature, end.sourceId, end.id, present};
-      const std::vector<Group> parts = PartsOf(whole, std::array{source, inDefault}, 0);
-      int64_t found = 0;
-      for (const Group& part : parts) {
-        if (!part.units.Meets(wanted)) continue;
-        found += std::min(part.units.last, wanted.last) - std::max(part.units.first, wanted.first) + 1;
-      }
-      if (!mayLose && found < wanted.Count()) {
-        Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", wanted.first, wanted.last));
-      }
-      const std::vector<Row> shares = Division(tables, {}, nullptr).ShareOut(row, side, whole, parts);
-      // Nobody has its units any more.
-      if (shares.empty()) row->Delete();
-      followed.insert(followed.end(), shares.begin(), shares.end());
-    }
+    for (const Row& row : rows)
+      std::ranges::move(FollowUnits(tables, known, row, side, mayLose), std::back_inserter(followed));
     rows = std::move(followed);
   }
+}
+
+void FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId) {
+  const ComPtr<ITable> subnetworks = tables.Open(ClassRole::Subnetworks);
+  ForEachRow(subnetworks, {.ids = IdSet{subnetworkId}}, [&](IRow* row) {
+    const int32_t sourceId = NumberOf(row, kSourceId);
+    const Guid id = GuidIn(row, kFeatureId);
+    const ComPtr<ITable> source = tables.OpenSource(sourceId);
+    const Row former = FindRow(known.OpenSource(sourceId), id);
+    if (!former || !UnitsOf(former).IsGiven() || FindRow(source, id)) return;
+    const std::vector<Group> heirs = PartsOf({former, sourceId, id, UnitsOf(former)}, true, UnitsOf(former), source);
+    if (heirs.empty()) return;
+    // Of two at one terminal this one goes with its feature.
+    for (const Row& other : RowsNaming(subnetworks, kSourceId, kFeatureId, sourceId, heirs.front().id)) {
+      if (NumberOf(other, kTerminalId) == NumberOf(row, kTerminalId)) return;
+    }
+    PutInto(row, kFeatureId, GuidText(heirs.front().id));
+    row->Store();
+  });
 }
 
 void CheckUnitsOf(const AssociationEnd& end, IRow* feature) {
@@ -400,7 +481,7 @@ void KeepUnits(const Tables& tables, const RowChange& change) {
   for (const EndColumns& side : kEnds) {
     for (const Row& row : RowsNaming(tables.Open(ClassRole::Associations), side.source, side.feature, sourceId, id)) {
       const Units bound = UnitsOf(AssociationIn(row).*side.end);
-      if (bound.IsGiven() && !units.Contains(bound)) FollowUnits(tables, row->Id(), mayLose);
+      if (bound.IsGiven() && !units.Contains(bound)) FollowUnits(tables, tables, row->Id(), mayLose);
     }
   }
 }

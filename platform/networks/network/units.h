@@ -13,9 +13,12 @@ std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<cons
 // For a changed feature: refuses a range that is none. Associations of units that it has lost follow them; where nobody
 // has taken these over the change is refused, unless a reconcile shows the feature again.
 void KeepUnits(const Tables& tables, const RowChange& change);
-// For an association whose feature has been divided while somebody else bound its units: it goes to the parts that have
-// them, as in a divide. Units that nobody has any more are lost, or refuse it all.
-void FollowUnits(const Tables& tables, int64_t associationId, bool mayLose);
+// For an association whose feature has been divided or combined while somebody else bound its units: it goes to the
+// rows that have them now, as in a divide. Without units it holds for those that the feature has in `known`, where it
+// was made. Units that nobody has any more are lost, or refuse it all.
+void FollowUnits(const Tables& tables, const Tables& known, int64_t associationId, bool mayLose);
+// For a subnetwork's source whose feature has been combined away.
+void FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId);
 // Throws E_INVALIDARG where the end names units that its feature does not have.
 void CheckUnitsOf(const AssociationEnd& end, IRow* feature);
 
