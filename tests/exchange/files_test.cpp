@@ -200,7 +200,7 @@ TEST(FileSync, TakesAnUpdateUnderTheIdThatARowHadUntilItWasRepaired) {
   SyncedService service(data);
   FieldCopy copy = service.TakeOffline();
   const String former = QuoteText(GlobalIdOf(data.wells, half) + "_1}");
-  for (const char* event : {"insert", "keep"}) {
+  for (const char* event : {"insert", "copied", "keep"}) {
     data.Sql(Format("DROP TRIGGER kelvo_ids_%d_%s", data.wells->Id(), event));
   }
   data.Sql(Format("UPDATE wells SET global_id = %s WHERE object_id = %d", former, half));

@@ -66,6 +66,7 @@ TEST(OtherPrograms, CanAppendToAnOlderFileOnceItWasOpenedOrPrepared) {
     const PlannedGeodatabase data(kWells);
     Insert(data.Open("wells"), {{"name", "Old"}});
     data.Sql("DROP TRIGGER kelvo_ids_1_insert");
+    data.Sql("DROP TRIGGER kelvo_ids_1_copied");
     data.Sql("DROP TRIGGER kelvo_ids_1_keep");
     Gdal(
         {"sqlite3", data.Path(), ".dbconfig defensive off",

@@ -12,6 +12,7 @@
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/key_triggers.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/dependent_rows.h"
@@ -58,6 +59,7 @@ void FindTablesInMaking(Store& store) {
 void FollowTables(HistoryState& state, bool isOlder) {
   SqliteConnection& connection = state.store.Connection();
   schema::CreateRowCounts(connection);
+  if (schema::CreateCopiedIds(connection)) schema::ListOurTables(connection);
   FindTablesInMaking(state.store);
   FollowChangedTables(state);
   state.FollowCatalogue();
@@ -70,6 +72,7 @@ void FollowTables(HistoryState& state, bool isOlder) {
     const bool hasGlobalIds = entry->table->globalId >= 0 && entry->table->objectId >= 0;
     const bool lacksTriggers = entry->lacksGlobalIdTriggers || (isOlder && hasGlobalIds);
     const auto isComplete = [&] {
+      if (schema::LacksKeyTriggers(connection, *entry)) return false;
       const ClassHistoryPtr history = state.HistoryOf(entry->id);
       if (!HasHistory(*entry)) return names.AreCurrent(*history);
       return history->IsComplete() && FindsRowsByOtherKeys(connection, *history) && triggers.CopyRowsOf(*history);
@@ -79,7 +82,7 @@ void FollowTables(HistoryState& state, bool isOlder) {
       if (isOlder || lacksTriggers || IsRemade(*entry) || !isComplete()) {
         state.store.History().Register(entry->id, entry->table->registration);
       }
-      if (lacksTriggers) state.mended.push_back(entry->name);
+      if (lacksTriggers && !schema::GivesGlobalIds(*entry)) state.mended.push_back(entry->name);
       ForgetMaking(state.store.Options().file, entry->id);
     });
   }

@@ -10,6 +10,7 @@
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/key_triggers.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/store/class_edits.h"
@@ -407,6 +408,9 @@ void HistoryStore::Register(int32_t dataset, Registration registration) {
   SqliteConnection& connection = m_store.Connection();
   const ClassHistory before = ClassHistory::Read(connection, dataset);
   DropNoteTriggers(connection, dataset);
+  if (!before.keyName.empty()) {
+    schema::CreateKeyTriggers(connection, dataset, before.tableName, before.keyName, before.globalIdName);
+  }
   if (registration == Registration::NotVersioned) {
     CreateNoteTriggers(connection, before);
     return;

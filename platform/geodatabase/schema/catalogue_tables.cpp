@@ -4,6 +4,7 @@
 
 #include "base/time.h"
 #include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/global_ids.h"
 
 namespace kelvo::schema {
 namespace {
@@ -135,6 +136,7 @@ void CreateCatalogueTables(SqliteConnection& connection) {
   connection.Execute(SpellRangeEnds(connection, kGeoPackageOptions));
   connection.Execute(kOurTables);
   connection.Execute(kOtherEdits);
+  CreateCopiedIds(connection);
   CreateRowCounts(connection);
   connection.Execute("INSERT INTO kelvo_geodatabase(guid, format, version, time_zone) VALUES(?, ?, 0, 'UTC')",
                      GuidText(NewGuid()), kCatalogueFormat);

@@ -5,6 +5,7 @@
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/domains.h"
+#include "geodatabase/schema/key_triggers.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_layout.h"
 
@@ -55,6 +56,7 @@ void schema::DeleteCatalogueRows(SqliteConnection& connection, int32_t id) {
   for (const char* table : {"kelvo_relationship", "kelvo_class_state", "kelvo_reserved_ids"}) {
     connection.Execute(Format("DELETE FROM %s WHERE dataset = ?", table), id);
   }
+  DropKeyTriggers(connection, id);
   DeleteControl(connection, id);
   connection.Execute("DELETE FROM kelvo_dataset WHERE id = ?", id);
 }

@@ -22,6 +22,22 @@ constexpr std::string_view kFormerDefault =
     "('{' || hex(randomblob(4)) || '-' || hex(randomblob(2)) || '-4' || substr(hex(randomblob(2)), 2) || '-' || "
     "substr('89AB', 1 + (random() & 3), 1) || substr(hex(randomblob(2)), 2) || '-' || hex(randomblob(6)) || '}')";
 
+// Which id the copy of a row gets, and with it the keys of the children that are copied along. Whoever brings its text
+// takes the newest id that the text has, and draws one if it had that already: then this is another copy. Parents come
+// one at a time, and the children of a relationship close together. So each may come first, with its tables saved one
+// by one, and the same row may be copied again under the same text.
+constexpr std::string_view kCopiedIds = R"sql(
+CREATE TABLE kelvo_copied_id(text TEXT NOT NULL, taker INTEGER NOT NULL, global_id TEXT, moment REAL);
+CREATE INDEX kelvo_copied_id_text ON kelvo_copied_id(text);
+CREATE TRIGGER kelvo_copied_id_take AFTER INSERT ON kelvo_copied_id BEGIN
+  UPDATE kelvo_copied_id SET moment = julianday('now'), global_id = coalesce((SELECT c.global_id FROM kelvo_copied_id c
+    WHERE c.rowid = (SELECT max(rowid) FROM kelvo_copied_id WHERE text = NEW.text AND rowid < NEW.rowid)
+      AND c.moment > julianday('now', '-1 hour') AND NOT EXISTS (SELECT 1 FROM kelvo_copied_id t
+        WHERE t.text = NEW.text AND t.taker = NEW.taker AND t.rowid < NEW.rowid AND t.global_id = c.global_id
+          AND (t.taker = 0 OR t.moment < julianday('now', '-3 seconds')))), $newGuid) WHERE rowid = NEW.rowid;
+  DELETE FROM kelvo_copied_id WHERE text = NEW.text AND taker = NEW.taker AND rowid < NEW.rowid;
+END;)sql";
+
 // For GLOB: a GUID in braces and capitals.
 String GuidPattern() {
   String pattern = "'{";
@@ -32,12 +48,9 @@ String GuidPattern() {
   return pattern;
 }
 
-String TriggerPrefix(const TableInfo& info) { return Format("kelvo_ids_%d", info.id); }
+String TriggerPrefix(int32_t dataset) { return Format("kelvo_ids_%d", dataset); }
 
-// NULL for a value that is NULL or empty.
-String InOurForm(std::string_view value) { return Format("'{' || upper(nullif(trim(%s, '{}'), '')) || '}'", value); }
-
-// `otherwise` for what is no GUID at all. Some programs see a unique text and append "_1" to that of a copied row.
+// `otherwise` for what is no GUID at all.
 String InOurFormOr(std::string_view value, std::string_view otherwise) {
   return Format("CASE WHEN %1 GLOB %2 THEN %1 ELSE %3 END", InOurForm(value), GuidPattern(), otherwise);
 }
@@ -85,27 +98,50 @@ void DropComputedDefault(SqliteConnection& connection, std::string_view table) {
 
 String LacksGlobalId(std::string_view value) { return Format("((%s GLOB %s) IS NOT 1)", value, GuidPattern()); }
 
+String InOurForm(std::string_view value) { return Format("'{' || upper(nullif(trim(%s, '{}'), '')) || '}'", value); }
+
 String GuidInOurForm(std::string_view value) { return InOurFormOr(value, "NULL"); }
 
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry) {
   return !entry.isView && info.globalId >= 0 && info.objectId >= 0 &&
-         std::ranges::count(entry.ourTriggers, TriggerPrefix(info) + "_keep") == 0;
+         std::ranges::count(entry.ourTriggers, TriggerPrefix(info.id) + "_copied") == 0;
+}
+
+bool GivesGlobalIds(const DatasetEntry& entry) {
+  return std::ranges::count(entry.ourTriggers, TriggerPrefix(entry.id) + "_keep") > 0;
+}
+
+bool CreateCopiedIds(SqliteConnection& connection) {
+  if (IsTable(connection, "kelvo_copied_id")) return false;
+  connection.Execute(Replace(kCopiedIds, "$newGuid", kNewGuid));
+  return true;
+}
+
+String IsCopiedId(std::string_view value) { return Format("%s GLOB '{*}_[0-9]*'", value); }
+
+String IdOfCopy(std::string_view value) {
+  return Format("(SELECT global_id FROM kelvo_copied_id WHERE text = %s ORDER BY rowid DESC LIMIT 1)", value);
 }
 
 void CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table) {
   const String column = QuoteName(info.fields[info.globalId].name), key = QuoteName(info.fields[info.objectId].name);
+  const String value = "NEW." + column;
   // Older files have "_update", which refused what the last one mends.
-  for (const char* suffix : {"_insert", "_update", "_keep"}) {
-    DropTrigger(connection, TriggerPrefix(info) + suffix);
+  for (const char* suffix : {"_insert", "_update", "_copied", "_keep"}) {
+    DropTrigger(connection, TriggerPrefix(info.id) + suffix);
   }
-  return CreateTriggers(connection, table,
-                        Format(R"(
-      CREATE TRIGGER %1_insert AFTER INSERT ON %2 WHEN %5
+  return CreateTriggers(
+      connection, table,
+      Format(R"(
+      CREATE TRIGGER %1_insert AFTER INSERT ON %2 WHEN %5 AND (%8) IS NOT 1
         BEGIN UPDATE %2 SET %3 = %6 WHERE %4 = NEW.%4; END;
+      CREATE TRIGGER %1_copied AFTER INSERT ON %2 WHEN %8
+        BEGIN INSERT INTO kelvo_copied_id(text, taker) VALUES (NEW.%3, 0);
+          UPDATE %2 SET %3 = %9 WHERE %4 = NEW.%4; END;
       CREATE TRIGGER %1_keep AFTER UPDATE OF %3 ON %2 WHEN NEW.%3 IS NOT OLD.%3 AND %5
         BEGIN UPDATE %2 SET %3 = %7 WHERE %4 = NEW.%4; END;)",
-                               TriggerPrefix(info), QuoteName(table), column, key, LacksGlobalId("NEW." + column),
-                               InOurFormOr("NEW." + column, kNewGuid), InOurFormOr("NEW." + column, "OLD." + column)));
+             TriggerPrefix(info.id), QuoteName(table), column, key, LacksGlobalId(value), InOurFormOr(value, kNewGuid),
+             InOurFormOr(value, "OLD." + column), IsCopiedId(value), IdOfCopy(value)));
 }
 
 GuidSecret NewGuidSecret() { return std::bit_cast<GuidSecret>(NewGuid()); }

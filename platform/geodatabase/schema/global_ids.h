@@ -12,11 +12,23 @@ namespace kelvo::schema {
 // The SQL condition that a value ("NEW.global_id") is missing or not in our form.
 String LacksGlobalId(std::string_view value);
 
-// The SQL of a text in our form; NULL for what is no GUID.
+// The SQL of a text in our form; NULL for one that is NULL or empty.
+String InOurForm(std::string_view value);
+// The same, and NULL for what is no GUID.
 String GuidInOurForm(std::string_view value);
 
+// Those of today, or any that give each row an id.
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry);
+bool GivesGlobalIds(const DatasetEntry& entry);
 void CreateGlobalIdTriggers(SqliteConnection& connection, const TableInfo& info, std::string_view table);
+
+// Some programs see a unique text, and append "_1" to that of a copied row, and to the keys that name it. The table
+// kelvo_copied_id says which id stands for such a text; false when it is there.
+bool CreateCopiedIds(SqliteConnection& connection);
+// The SQL condition that a value is one, and its id once a row with the text and its taker was inserted there. That is
+// 0 for the copy itself, and a number of their own for the children of each relationship.
+String IsCopiedId(std::string_view value);
+String IdOfCopy(std::string_view value);
 
 using GuidSecret = KeyStream::Block;
 GuidSecret NewGuidSecret();
