@@ -668,7 +668,7 @@ TEST(FileSync, OfACopyThatCannotGoOnHandsInItsWorkForANewOne) {
       Format("UPDATE kelvo_delta SET replica = '%s'; UPDATE wells SET a = 5 WHERE name IN ('Mine', 'Near');"
              "DELETE FROM wells WHERE name = 'Other'",
              next.Id()));
-  EXPECT_THAT(service.SendUpload(old).body, HasSubstr("hand in its edits"));
+  EXPECT_THAT(service.SendUpload(old).body, HasSubstr("older than the version of its replica"));
 
   next.Run("ATTACH " + QuoteText(old.Path().native()) + R"( AS old; INSERT INTO wells(global_id, name, a, b)
       SELECT global_id, name, a, b FROM old.wells WHERE global_id NOT IN (SELECT global_id FROM wells))");

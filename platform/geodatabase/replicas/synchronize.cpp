@@ -55,8 +55,9 @@ class Synchronisation {
       if (participant.downloads) CheckGeneration(*participant.share, participant.since, m_moment);
       if (participant.downloads && participant.generation < m_beginning) {
         Fail(E_INVALIDARG,
-             "This copy is older than the version of its replica, and so belongs to another one. It can hand in its "
-             "edits with syncDirection=upload; go on with the replica's own copy.");
+             "This copy is older than the version of its replica. If it was taken over, register it again and name its "
+             "generation as refReplicaServerGen. If it belongs to another replica, it can only hand in its edits, with "
+             "syncDirection=upload.");
       }
       participant.namesGeneration &= participant.generation > 0 && participant.generation <= m_moment;
       if (participant.namesGeneration) CheckIsKnown(participant.generation);
