@@ -36,7 +36,7 @@ TEST(FileSync, TakesEditsUpAndBringsChangesDownOnEveryKindOfHistory) {
     };
     open(data.wells, &wells);
     Update(wells, 1, {{"a", 7}});
-    Insert(wells, {{"name", "Theirs"}, {"b", 2}, {"shape", Point(6, 6)}});
+    Insert(wells, {{"name", "Theirs"}, {"b", 2}, {"shape", Point(6, 7)}});
     copy.Run(AddWell(1, "Mine") +
              "UPDATE wells SET name = 'Nearer' WHERE name = 'Near'; DELETE FROM wells WHERE name = 'Other';" +
              Format("INSERT INTO wells_attachments(parent_global_id, name, data) VALUES(%s, 'new.txt', x'0102')",
@@ -47,6 +47,7 @@ TEST(FileSync, TakesEditsUpAndBringsChangesDownOnEveryKindOfHistory) {
     EXPECT_THAT(Rows(wells, "name, a, creator", "b = 2"),
                 UnorderedElementsAre("Nearer|7|ada", "Far|1|ada", "Theirs|null|ada", "Mine|null|ada"));
     EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Nearer|7", "Theirs|null", "Mine|null"));
+    EXPECT_THAT(copy.Rows("SELECT max_x, max_y FROM gpkg_contents WHERE table_name = 'wells'"), ElementsAre("6.0|7.0"));
     EXPECT_THAT(copy.Rows("SELECT name, length(data) FROM wells_attachments"),
                 UnorderedElementsAre("Near.png|15", "new.txt|2"));
     EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
@@ -460,7 +461,7 @@ TEST(FileSync, RefusesRowsOneByOneAsAnyEditWouldAndKeepsThemForTheNextTime) {
   EXPECT_THAT(Rows(data.wells, "global_id", "a = 9"), ElementsAre(Id(1)));
 }
 
-TEST(FileSync, OfAWholeReplicaIsUndoneByOneRefusalWhichTheErrorNames) {
+TEST(FileSync, OfAWholeReplicaIsUndoneByRefusalsWhichTheErrorNames) {
   WellField data;
   SyncedService service(data);
   FieldCopy copy = service.TakeOffline();
@@ -472,6 +473,13 @@ TEST(FileSync, OfAWholeReplicaIsUndoneByOneRefusalWhichTheErrorNames) {
   EXPECT_EQ(answer.At("error/infos/*/objectGUID"), Id(2)) << answer.body;
   EXPECT_EQ(Rows(data.wells, "name").size(), 4u);
   EXPECT_EQ(service.OutputFiles().size(), files);
+
+  for (int id = 10; id < 61; ++id) copy.Run(AddWell(id, "Bad"));
+  copy.Run("UPDATE wells SET a = 'x' WHERE name = 'Bad'");
+  const std::vector<String> lines = Split(service.SendUpload(copy).At("error/details/0"), "\n");
+  ASSERT_EQ(lines.size(), 51u);
+  EXPECT_THAT(lines[49], HasSubstr(Id(58) + " of wells was refused: "));
+  EXPECT_EQ(lines[50], "2 more were refused.");
 }
 
 TEST(FileSync, TakesNothingOfOtherOwnersAndNothingHiddenWhateverTheFileSays) {

@@ -142,6 +142,12 @@ INSERT INTO main.$T($names) SELECT $withId FROM delta.$rows d WHERE $isNew
 INSERT INTO main.$T($names) SELECT $withoutId FROM delta.$rows d WHERE $isNew;
 )";
 
+// Where other programs zoom to. One that is not known stays so.
+constexpr std::string_view kWidenExtent = R"(UPDATE main.gpkg_contents AS c SET min_x = min(c.min_x, d.min_x),
+  min_y = min(c.min_y, d.min_y), max_x = max(c.max_x, d.max_x), max_y = max(c.max_y, d.max_y)
+  FROM delta.gpkg_contents d WHERE d.table_name = $rows AND d.min_x NOT NULL AND c.table_name = $table COLLATE NOCASE;
+)";
+
 constexpr std::string_view kDownloadTail = R"(DELETE FROM main.kelvo_change WHERE n > (SELECT n FROM kelvo_mark);
 DROP TABLE kelvo_check;
 DROP TABLE kelvo_mark;
@@ -327,7 +333,11 @@ String Apply(const ScriptTable& table, const NamedRows& named) {
   String script;
   if (Has(table, Change::Delete)) script += sql(kDeleteRows, {{"rows", sql.Changes(Change::Delete)}});
   for (const Change kind : {Change::Insert, Change::Update}) {
-    if (Has(table, kind)) script += WriteRows(sql, kind, named);
+    if (!Has(table, kind)) continue;
+    script += WriteRows(sql, kind, named);
+    if (table.share->Info().shape < 0) continue;
+    script += sql(kWidenExtent, {{"rows", QuoteText(ChangeTableName(table.share->name, kind))},
+                                 {"table", QuoteText(table.share->name)}});
   }
   if (table.to <= table.from) return script;
   return script + sql("UPDATE main.kelvo_delta_table SET server_gen = $to WHERE name = $name;\n",

@@ -92,6 +92,13 @@ void DeltaWriter::AddResult(const DeltaTable& table, const DeltaResult& result) 
 }
 
 void DeltaWriter::Close(std::string_view script) {
+  for (const auto& [name, rows] : m_file->rows) {
+    const Envelope& extent = rows.Extent();
+    if (extent.IsEmpty()) continue;
+    m_file->connection.Execute(
+        "UPDATE gpkg_contents SET min_x = ?, min_y = ?, max_x = ?, max_y = ? WHERE table_name = ?", extent.xMin,
+        extent.yMin, extent.xMax, extent.yMax, name);
+  }
   WriteHead(m_file->connection, m_file->header, script);
   m_file->connection.Execute("COMMIT");
   m_file->place.Keep();

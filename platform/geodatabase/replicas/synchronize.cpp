@@ -136,14 +136,20 @@ class Synchronisation {
     delta.Close();
   }
 
-  String FirstRefusal() const {
+  // A line for each row, so that they can all be mended at once.
+  String TellRefusals() const {
+    constexpr size_t kMostLines = 50;
+    std::vector<String> lines;
+    size_t refused = 0;
     for (const Participant& participant : m_participants) {
-      const auto refused = std::ranges::find_if(participant.results, &DeltaResult::IsRefusal);
-      if (refused == participant.results.end()) continue;
-      const String row = refused->globalId.empty() ? "A row" : "The row " + refused->globalId;
-      return Format("%s of %s was refused: %s", row, participant.share->entry->name, refused->description);
+      for (const DeltaResult& result : participant.results) {
+        if (!result.IsRefusal() || ++refused > kMostLines) continue;
+        const String row = result.globalId.empty() ? "A row" : "The row " + result.globalId;
+        lines.push_back(Format("%s of %s was refused: %s", row, participant.share->entry->name, result.description));
+      }
     }
-    return {};
+    if (refused > kMostLines) lines.push_back(Format("%d more were refused.", refused - kMostLines));
+    return kelvo::Join(lines, "\n");
   }
 
   // In the record as it is now.
@@ -423,7 +429,7 @@ HRESULT GeoDataServer::Synchronize(std::string_view replicaId, const SyncOptions
     }
     *changes = HandOut(file.Path(), false);
     file.Keep();
-    return isApplied ? S_OK : Refuse(E_FAIL, exchange.FirstRefusal());
+    return isApplied ? S_OK : Refuse(E_FAIL, exchange.TellRefusals());
   });
 }
 
@@ -460,7 +466,7 @@ HRESULT GeoDataServer::ImportChanges(SyncOptions options, ReconcilePolicy policy
                                                                           : delta.Header().serverGen;
     });
     exchange.CheckGenerations();
-    if (!exchange.ApplyUpload(&delta, policy)) return Refuse(E_FAIL, exchange.FirstRefusal());
+    if (!exchange.ApplyUpload(&delta, policy)) return Refuse(E_FAIL, exchange.TellRefusals());
     *upload = exchange.Outcome().summary;
     *conflicts = exchange.Outcome().hasConflicts;
     return S_OK;
