@@ -4,6 +4,7 @@
 #include "host/environment.h"
 #include "host/map_requests.h"
 #include "host/service_environment.h"
+#include "host/start_doubts.h"
 #include "host/stores.h"
 #include "json/vocabulary.h"
 #include "map/describe.h"
@@ -86,8 +87,8 @@ constexpr Route<IMapServer> kRoutes[] = {
     {"dynamicLayer", "queryRelatedRecords", RefuseRelatedRecords, kEverybody},
 };
 
-class HostedMapServer
-    : public Object<IMapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup, IServiceStores> {
+class HostedMapServer : public Object<IMapServer, IRESTRequestHandler, IObjectActivate, IServerExtensionLookup,
+                                      IServiceStores, IStartDoubts> {
  public:
   HostedMapServer(const HostConfiguration& host, const ServiceDefinition& service, IServerExtensionLookup* siblings)
       : Object(MapServerSettings{MakePropertySet(service.properties), host.OutputFolder(service.name).string(),
@@ -112,10 +113,13 @@ class HostedMapServer
 
   HRESULT GetOutputStore(IStore** store) noexcept override { return m_outputStore.CopyTo(store); }
 
+  std::vector<String>& StartDoubts() noexcept override { return m_doubts; }
+
  private:
   const RestDispatcher m_dispatcher{static_cast<IMapServer&>(*this), kRoutes, RequireQuery};
   ComPtr<IServerExtensionLookup> m_siblings;
   ComPtr<IStore> m_outputStore;
+  std::vector<String> m_doubts;
 };
 
 }  // namespace

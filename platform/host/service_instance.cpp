@@ -9,12 +9,14 @@
 #include "com/error_info.h"
 #include "geodatabase/history.h"
 #include "geodatabase/rule_zone.h"
+#include "geometry/unreadable_reference.h"
 #include "host/environment.h"
 #include "host/host_log.h"
 #include "host/hosted_map_server.h"
 #include "host/result_space.h"
 #include "host/service_environment.h"
 #include "host/service_library.h"
+#include "host/start_doubts.h"
 #include "json/vocabulary.h"
 #include "map/databases.h"
 #include "map/map_server.h"
@@ -176,22 +178,28 @@ void ServiceInstance::AddExtension(const ExtensionDefinition& definition) {
 
 std::vector<String> ServiceInstance::Doubts() const {
   const RequestScope scope = OwnScope();
-  std::vector<String> doubts;
-  std::set<String> files;
   const auto server = query<IMapServer>(m_map);
-  if (!server) return doubts;
+  if (!server) return {};
+  std::vector<String> doubts = query<IStartDoubts>(m_map)->StartDoubts();
+  std::set<String> files, lost;
   const ComPtr<IMap> map = server->GetMap();
   bool tellsOfEdits = m_definition.webhooks.empty();
   for (const auto layers : {map->Layers(), map->Tables()}) {
     for (IMapLayer* layer : layers) {
       const HRESULT opened = Guarded([&] {
         if (!layer->GetFields()) return;
-        files.insert(layer->GetTable()->GetWorkspace()->GetPath());
-        tellsOfEdits |= IsChangeTracked(*layer->GetTable()->Info());
+        const ComPtr<ITable> table = layer->GetTable();
+        files.insert(table->GetWorkspace()->GetPath());
+        tellsOfEdits |= IsChangeTracked(*table->Info());
+        if (const String& reason = ReasonUnreadable(table->GetSpatialReference()); !reason.empty()) {
+          lost.insert(
+              Format("'%s' has no place on a map: its spatial reference is unknown. %s", table->Name(), reason));
+        }
       });
       if (Failed(opened)) doubts.push_back(Format("'%s' is left out: %s", layer->Info().name, TakeFailureText(opened)));
     }
   }
+  std::ranges::copy(lost, std::back_inserter(doubts));
   if (!tellsOfEdits)
     doubts.emplace_back("Its webhooks hear of no edit, since no table has a history: 'orvane prepare' gives it one.");
   for (const String& file : files) {

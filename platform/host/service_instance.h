@@ -36,7 +36,8 @@ class ServiceInstance {
   IUnknown* Find(std::string_view type) const;
   // Why extensions are off.
   const std::vector<String>& Failures() const { return m_failures; }
-  // Layers whose data cannot be opened, and why: the extensions just serve the others. Files on a network drive.
+  // What else is not right: layers that are left out, settings of the map that do not fit the data, data that nobody
+  // can place, files on a network drive.
   std::vector<String> Doubts() const;
 
  private:

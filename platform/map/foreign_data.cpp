@@ -4,10 +4,10 @@
 #include <rapidjson/reader.h>
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
 #include "base/archive.h"
+#include "base/shell_word.h"
 #include "base/text.h"
 #include "com/stream.h"
 #include "geodatabase/csv.h"
@@ -21,16 +21,7 @@ path FromHere(const path& file) {
   return name.native().size() < file.native().size() ? name : file;
 }
 
-// In quotes where the shell needs them.
-String Quoted(const String& name) {
-  const auto isPlain = [](unsigned char letter) {
-    return std::isalnum(letter) || letter >= 0x80 || std::strchr("/._-+,:@%", letter);
-  };
-  if (name.starts_with('-')) return Quoted("./" + name);
-  return std::ranges::all_of(name, isPlain) ? name : Format("'%s'", Replace(name, "'", R"('\'')"));
-}
-
-String Typed(const path& file) { return Quoted(FromHere(file)); }
+String Typed(const path& file) { return ShellWord(FromHere(file)); }
 
 // With -overwrite other layers of a file that is there already stay.
 String Command(const path& file, std::string_view options, const String& source) {
@@ -66,7 +57,7 @@ String ForArchive(const path& file) {
       shapes, [](const ArchivedFile& entry) { return !EqualNoCase(PathOf(entry.name).extension().native(), ".shp"); });
   if (shapes.size() != 1) Fail(E_FAIL, "Unzip it first.");
   return Command(file, OptionsForShapes(shapes[0].beginning),
-                 Quoted(Format("/vsizip/%s/%s", FromHere(file).native(), shapes[0].name)));
+                 ShellWord(Format("/vsizip/%s/%s", FromHere(file).native(), shapes[0].name)));
 }
 
 // Looks for what is no area, or has heights, among the shapes of a GeoJSON file.

@@ -116,7 +116,8 @@ void AttachmentOperation::Begin() {
 void AttachmentOperation::CheckLayer() const {
   CheckLayerEditable(*m_layer, m_answers);
   if (m_layer->attachments.hasAttachments) return;
-  m_answers.RefuseWithText(500, "Layer or table does not support attachments.");
+  Fail(AnswerError(m_call.response, 500, "Layer or table does not support attachments.",
+                   {.details = {"'orvane prepare' gives them to it, by a plan with \"attachments\": true."}}));
 }
 
 int64_t AttachmentOperation::FeatureId() const {

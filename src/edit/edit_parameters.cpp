@@ -122,8 +122,15 @@ constexpr auto kCalculateKeys = Joined(kOwnCalculateKeys, kRowKeys<Calculation>,
 
 using OfAttachment = AttachmentEditParameters;
 
+// The server makes it of a form's file. A plain field has only the file's name, or its text.
+bool ReadSentFile(OfAttachment& parameters, std::string_view key) {
+  const bool isRead = Plain<&OfAttachment::attachment>(parameters, key);
+  if (!isRead) parameters.flaw = "The file comes in a multipart form: curl -F attachment=@photo.jpg, not -d.";
+  return isRead;
+}
+
 constexpr ParameterKey<OfAttachment> kFileKeys[] = {
-    {c_attachment, Plain<&OfAttachment::attachment>},
+    {c_attachment, ReadSentFile},
     {"uploadId", Plain<&OfAttachment::uploadId>},
     {"keywords", Listed<&OfAttachment::keywords>},
     {"exifInfo", Plain<&OfAttachment::exifInfo>},

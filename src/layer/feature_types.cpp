@@ -155,7 +155,9 @@ void ChooseTypeField(GraphicFeatureLayer& layer) {
 
   types.usesUniqueValueRenderer = true;
   const int typeField = FindTypeField(layer.source.mapLayer->Definition(), *info);
-  if (typeField < 0) Fail(E_FAIL, Format("Layer: %s has no field %s.", layer.name, renderer.fields[0]));
+  if (typeField < 0) {
+    Fail(E_FAIL, Format("Its renderer names the field %s, which the table lacks.", renderer.fields[0]));
+  }
   types.typesFromSubtypeField = typeField == subtypeField;
   types.typeIdPropName = info->fields[typeField].name;
   LogStep(kDoRendererSpecificInit, "Layer: %s uses UniqueValueRenderer.", layer.name);

@@ -1,6 +1,5 @@
 #include "layer/initialization.h"
 
-#include "geometry/unreadable_reference.h"
 #include "layer/editor_tracking.h"
 #include "layer/feature_types.h"
 #include "layer/fields.h"
@@ -107,10 +106,6 @@ void InitGeometry(GraphicFeatureLayer& layer) {
   const ComPtr<ISpatialReference> reference = layer.source.table->GetSpatialReference();
   if (!reference) Fail(LogAndRefuse(E_FAIL, MethodOf(layer), "Layer: %s has no extent.", layer.name));
   layer.geometry.spatialReference = reference;
-  if (const String& reason = ReasonUnreadable(reference); !reason.empty()) {
-    LogWarning(MethodOf(layer), "The spatial reference '%s' of Layer: %s cannot be used. %s", reference->Name(),
-               layer.name, reason);
-  }
   LogStep(MethodOf(layer), "Initialized common members in Layer: %s.", layer.name);
 }
 

@@ -87,11 +87,14 @@ TEST(ForeignReferences, ATableWithoutOneIsNeitherCoarseNorTakenForTheGlobe) {
   EXPECT_EQ(referenceOf("degrees")->Tolerance().xy, Reference(kWgs84)->Tolerance().xy);
   EXPECT_EQ(referenceOf("metres")->Tolerance().xy, 0.001);
   EXPECT_THAT(ReasonUnreadable(referenceOf("national")), HasSubstr("absent.gsb"));
-  EXPECT_EQ(ReasonUnreadable(referenceOf("metres")), "");
+  EXPECT_THAT(ReasonUnreadable(referenceOf("metres")), HasSubstr("'metres'"));
+  EXPECT_EQ(ReasonUnreadable(referenceOf("degrees")), "");
   Shape point = ShapeOf(Point(9, 50));
   point.reference = Reference(kWgs84);
-  EXPECT_EQ(Guarded([&] { Project(&point, referenceOf("national")); }), E_INVALIDARG);
-  EXPECT_TRUE(Project(&point, referenceOf("metres")));
+  for (const char* lostOne : {"national", "metres"}) {
+    EXPECT_EQ(Guarded([&] { Project(&point, referenceOf(lostOne)); }), E_INVALIDARG) << lostOne;
+  }
+  EXPECT_TRUE(Project(&point, referenceOf("degrees")));
 }
 
 TEST(CreateClass, OtherProgramsFindWhatGeoPackagePromises) {

@@ -106,10 +106,11 @@ TEST(LayerRequests, MissingHeightsAndMeasuresPassOnlyWhereTheServiceSaysSo) {
   const auto height = [&](int64_t id) { return ShapeOf(ValueOf(pipes, id, "shape")).VertexAt(1).z; };
 
   TestService strict(db);
-  EXPECT_EQ(Asked(strict, "addFeatures", flat, "addResults/0/error/description"), "The geometry needs z values.");
+  EXPECT_THAT(Asked(strict, "addFeatures", flat, "addResults/0/error/description"), HasSubstr("See enableZDefaults"));
   EXPECT_EQ(Asked(strict, "addFeatures", high, "addResults/0/objectId"), "1");
   EXPECT_EQ(height(1), 5);
-  EXPECT_EQ(Asked(strict, "updateFeatures", high, "updateResults/0/error/description"), "The geometry needs m values.");
+  EXPECT_THAT(Asked(strict, "updateFeatures", high, "updateResults/0/error/description"),
+              HasSubstr("See allowUpdateWithoutMValues"));
 
   TestService lenient(
       db, {.properties = {{"enableZDefaults", "true"}, {"zDefaultValue", "7"}, {"allowUpdateWithoutMValues", "true"}}});

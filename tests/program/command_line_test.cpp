@@ -99,6 +99,7 @@ TEST_F(CommandLine, AFileOfTilesIsRefusedInWords) {
 // What somebody does in the first hour, and the words that lead on.
 TEST_F(CommandLine, OrdinaryMistakesNameTheirCause) {
   const TempFolder folder;
+  data.Create(Class("kinds").Text("name"));
   CopyFileTo(UnopenedCopy(data, "other/wells.gpkg"), folder.Path() / "wells.gpkg");
   const struct {
     const char *name, *content, *said;
@@ -112,6 +113,18 @@ TEST_F(CommandLine, OrdinaryMistakesNameTheirCause) {
        R"({"kelvoMap": 1, "database": "wells.gpkg",
            "layers": [{"id": 0, "source": "wells", "fields": [{"name": "nmae", "visible": false}]}]})",
        "orvane: fields: 'wells' is left out: Layer wells names the field nmae, which its table lacks."},
+      {"definition.map.json",
+       R"({"kelvoMap": 1, "database": "wells.gpkg",
+           "layers": [{"id": 0, "source": "wells", "definition": "nmae = 'x'"}]})",
+       "orvane: definition: Layer 0 (wells): its 'definition' cannot be used"},
+      {"renderer.map.json",
+       R"({"kelvoMap": 1, "database": "wells.gpkg",
+           "layers": [{"id": 0, "source": "wells", "renderer": {"type": "uniqueValues", "fields": ["nmae"], "classes": []}}]})",
+       "orvane: renderer: 'wells' is left out: Its renderer names the field nmae, which the table lacks."},
+      {"tables.map.json",
+       R"({"kelvoMap": 1, "database": "wells.gpkg",
+           "layers": [{"id": 0, "source": "kinds"}]})",
+       "In a map, what has no shapes stands under 'tables'.\n"},
   };
   for (const auto& [name, content, said] : cases) {
     const path file = folder.Path() / name;

@@ -7,6 +7,7 @@ namespace kelvo::test {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::Not;
 
 // Serves the file as somebody would who comes with it, runs the command that the program prints, and serves what that
 // has made.
@@ -17,14 +18,14 @@ class ForeignData : public ::testing::Test {
     return folder.Path() / name;
   }
 
-  static String Refusal(const path& file) {
+  static String WhatIsSaidOf(const path& file) {
     RunningProgram program({file});
     program.Stop();
     return program.Log();
   }
 
-  path Convert(const path& file) const {
-    const String said = Refusal(file);
+  static path Convert(const path& file) {
+    const String said = WhatIsSaidOf(file);
     const size_t line = said.find("\n\n  ");
     if (line == said.npos) throw std::runtime_error("no command: " + said);
     const String command = said.substr(line + 4, said.find('\n', line + 4) - line - 4);
@@ -90,6 +91,27 @@ TEST_F(ForeignData, AreasOfSeveralPartsComeAndGo) {
   }
 }
 
+// The other layers of its file keep theirs.
+TEST_F(ForeignData, ALayerInMetresWithoutAReferenceSaysHowToGiveItOne) {
+  const path file = Convert(Write("mayor's poles.csv", "x,y,name\n570000,5900000,Oak\n"));
+  Gdal({"ogr2ogr", "-update", "-a_srs", "EPSG:4326", "-nln", "trees", file,
+        Write("trees.csv", "id,WKT\n1,POINT (9 50)\n")});
+  const auto ask = [](const path& served, Parameters asked) {
+    asked.emplace_back("where", "1=1");
+    return RunningProgram({served}).Service(served.stem().native()).Get("/layers/0/query", asked).body;
+  };
+  EXPECT_THAT(ask(file, {}), HasSubstr("[570000,5900000]"));
+  EXPECT_THAT(ask(file, {{"outSR", "4326"}}), HasSubstr("ogr2ogr -overwrite -a_srs"));
+
+  const String said = WhatIsSaidOf(file);
+  EXPECT_THAT(said, Not(HasSubstr("'trees'")));
+  const size_t start = said.find("ogr2ogr");
+  ASSERT_NE(start, said.npos) << said;
+  const String command = Replace(said.substr(start, said.find('\n', start) - start), "…", "25832");
+  Gdal({"sh", "-c", "cd \"$0\" && " + command, folder.Path()});
+  EXPECT_THAT(ask(folder.Path() / "new.gpkg", {{"outSR", "4326"}}), HasSubstr("[10.0"));
+}
+
 TEST_F(ForeignData, ASheetKeepsItsHeadings) {
   const path sheet = folder.Path() / "words.xlsx";
   Gdal({"ogr2ogr", sheet, Write("words.csv", "name,kind\nOak,tree\n")});
@@ -104,7 +126,7 @@ TEST_F(ForeignData, WhatNoCommandHelpsIsToldInWords) {
       {folder.Path() / "county.gdb", "It holds no GeoPackage."},
       {Write("town.qgz", "PK"), "Name the GeoPackage that the project shows."},
   };
-  for (const auto& [file, said] : cases) EXPECT_THAT(Refusal(file), HasSubstr(said)) << file;
+  for (const auto& [file, said] : cases) EXPECT_THAT(WhatIsSaidOf(file), HasSubstr(said)) << file;
 }
 
 }  // namespace

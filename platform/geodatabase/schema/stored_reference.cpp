@@ -1,5 +1,9 @@
 #include "geodatabase/schema/stored_reference.h"
 
+#include <sqlite3.h>
+
+#include "base/files.h"
+#include "base/shell_word.h"
 #include "base/sqlite.h"
 #include "base/text.h"
 #include "geodatabase/schema/catalogue.h"
@@ -65,6 +69,15 @@ bool LiesOnGlobe(SqliteConnection& connection, const String& table) {
                      table) != 0;
 }
 
+// Numbers in metres, which nobody may take for longitudes.
+ComPtr<ISpatialReference> MissingReference(SqliteConnection& connection, const String& table) {
+  const path file = sqlite3_db_filename(connection.Handle(), "main");
+  return UnreadableReference(UnknownReference()->Name(),
+                             Format("The file does not name that of '%s'. If you know it, this makes a file that does: "
+                                    "ogr2ogr -overwrite -a_srs EPSG:… new.gpkg %s %s",
+                                    table, ShellWord(file.filename().native()), ShellWord(table)));
+}
+
 }  // namespace
 
 void CompleteReference(SqliteConnection& connection, DatasetEntry* entry) {
@@ -77,10 +90,14 @@ void CompleteReference(SqliteConnection& connection, DatasetEntry* entry) {
     entry->reference = WithTolerances(entry->reference, known->Tolerance());
   }
   const bool isUnknown = !IsUsable(entry->reference) && ReasonUnreadable(entry->reference).empty();
-  if (!isUnknown || entry->reference->Tolerance() != UnknownReference()->Tolerance()) return;
-  // The usual tolerance of a thousandth would be a hundred metres wide.
-  if (!LiesOnGlobe(connection, entry->tableName)) return;
-  entry->reference = WithTolerances(entry->reference, FindReference(kWgs84)->Tolerance());
+  if (!isUnknown) return;
+  const Tolerances own = entry->reference->Tolerance();
+  if (!LiesOnGlobe(connection, entry->tableName)) {
+    entry->reference = WithTolerances(MissingReference(connection, entry->tableName), own);
+  } else if (own == UnknownReference()->Tolerance()) {
+    // The usual tolerance of a thousandth would be a hundred metres wide.
+    entry->reference = WithTolerances(entry->reference, FindReference(kWgs84)->Tolerance());
+  }
 }
 
 int32_t WriteSrs(SqliteConnection& connection, ISpatialReference* reference) {

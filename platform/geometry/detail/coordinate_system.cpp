@@ -154,7 +154,7 @@ int32_t CoordinateSystem::CurrentCode() const {
 
 bool CoordinateSystem::IsEquivalent(const CoordinateSystem& other) const {
   if (kind != other.kind || hasHeights != other.hasHeights) return false;
-  if (kind == ReferenceKind::Unknown) return flaw == other.flaw && name == other.name;
+  if (kind == ReferenceKind::Unknown) return name == other.name;
   if (serial == other.serial) return true;
   thread_local BoundedCache<std::pair<uint64_t, uint64_t>, bool> known(256);
   const std::pair<uint64_t, uint64_t> key = std::minmax(serial, other.serial);

@@ -5,6 +5,7 @@
 #include "geodatabase/dates.h"
 #include "geodatabase/names.h"
 #include "host/host_log.h"
+#include "host/start_doubts.h"
 #include "layer/initialization.h"
 #include "module/log.h"
 #include "module/results.h"
@@ -59,18 +60,25 @@ void InitializeFeatureLayer(GraphicOrvane& service, IMapLayer* mapLayer, Workspa
   const String& name = mapLayer->Info().name;
   LogTrace(kLayerMethod, "Initializing Layer: %s.", name);
   if (!query<IFeatureClass>(mapLayer->GetTable())) {
-    Fail(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name));
+    Fail(E_FAIL, Message(Msg::LayerWithoutFeatureClass, name) + " In a map, what has no shapes stands under 'tables'.");
   }
   AddLayerOrTable(service, mapLayer, OrvaneLayerType::FeatureLayer, check);
   LogMessage(kLogEverything, kLayerMethod, LogCode::Failure, "Init on Layer: %s completed. ", name);
 }
 
+// Whoever starts the server reads it, and not only the log. A caller in the same process has only that.
+void TellStarter(const GraphicOrvane& service, String doubt) {
+  if (const auto host = query<IStartDoubts>(service.map.server)) host->StartDoubts().push_back(std::move(doubt));
+}
+
 // What the map asks of a layer and its data cannot give. Else it would show only in some request, or never.
-void TellFlaws(const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
+void TellFlaws(const GraphicOrvane& service, const GraphicFeatureLayer& layer, IMapLayer* mapLayer) {
   const LayerDefinition& ofMap = mapLayer->Definition();
   const TableInfoPtr info = layer.source.table->Info();
   const auto tell = [&](const char* member, std::string_view flaw) {
-    LogWarning(kLayerMethod, "Layer %d (%s): its '%s' %s", layer.id, layer.name, member, flaw);
+    const String doubt = Format("Layer %d (%s): its '%s' %s", layer.id, layer.name, member, flaw);
+    LogWarning(kLayerMethod, doubt);
+    TellStarter(service, doubt);
   };
   try {
     ParseSql(BindUser(ofMap.info.definition, "somebody"), SqlKind::Where, info->fields);
@@ -120,11 +128,15 @@ bool IsInMaking(IMapLayer* layer) {
 
 // What else passes by itself is no fault of the layer. A worker that went on without it would answer for as long as it
 // lives that there is none, and the others that there is: so it does not start, and tries again at its next request.
-void ReportLeftOut(HRESULT failure, std::string_view method, Msg message, IMapLayer* layer) {
+void ReportLeftOut(const GraphicOrvane& service, HRESULT failure, std::string_view method, Msg message,
+                   IMapLayer* layer) {
   if (failure == E_OUTOFMEMORY || (failure == E_DATA_LOCKED && !IsInMaking(layer))) Fail(failure);
-  const std::optional<ErrorInfo> reason = TakeErrorInfo();
-  LogError(method, reason ? ErrorInfoText(*reason) : String(ErrorName(failure)));
+  const std::optional<ErrorInfo> info = TakeErrorInfo();
+  const String reason = info ? ErrorInfoText(*info) : String(ErrorName(failure));
+  LogError(method, reason);
   LogError(method, message, layer->Info().name);
+  // The host itself tells of data that cannot be opened.
+  if (layer->TryTable()) TellStarter(service, Format("'%s' is left out: %s", layer->Info().name, reason));
 }
 
 bool IsSupported(const ServiceSettings& settings, IMapLayer* mapLayer) {
@@ -154,7 +166,7 @@ void AddLayerOrTable(GraphicOrvane& service, IMapLayer* mapLayer, OrvaneLayerTyp
                Format("%f", service.settings.zDefaultValue), layer->name);
   }
   InitializeWorkspaceEnvironment(service.data, *layer, check);
-  TellFlaws(*layer, mapLayer);
+  TellFlaws(service, *layer, mapLayer);
   TellSlowSearches(*layer);
   service.layers.AddLayer(layer);
 }
@@ -184,7 +196,7 @@ void InitializeLayers(GraphicOrvane& service, WorkspaceCheck check) {
       isController ? InitializeControllerLayer(service, mapLayer) : InitializeFeatureLayer(service, mapLayer, check);
     });
     if (Failed(result)) {
-      ReportLeftOut(result, kLayersMethod, Msg::LayerNotInitialized, mapLayer);
+      ReportLeftOut(service, result, kLayersMethod, Msg::LayerNotInitialized, mapLayer);
       if (result == E_LAYER_STOPS_START) Fail(result);
       ++failed;
     } else if (!isController) {
@@ -200,11 +212,11 @@ void InitializeStandAloneTables(GraphicOrvane& service, WorkspaceCheck check) {
   for (IMapLayer* mapTable : mapTables) {
     const HRESULT opened = Guarded([&] { return mapTable->GetTable() ? S_OK : S_FALSE; });
     if (opened != S_OK) {
-      ReportLeftOut(opened, kTablesMethod, Msg::TableWithoutData, mapTable);
+      ReportLeftOut(service, opened, kTablesMethod, Msg::TableWithoutData, mapTable);
       continue;
     }
     const HRESULT added = Guarded([&] { AddLayerOrTable(service, mapTable, OrvaneLayerType::Table, check); });
-    if (Failed(added)) ReportLeftOut(added, kTablesMethod, Msg::LayerNotInitialized, mapTable);
+    if (Failed(added)) ReportLeftOut(service, added, kTablesMethod, Msg::LayerNotInitialized, mapTable);
   }
   const size_t succeeded = service.layers.GetTables().size();
   LogDetail(kTablesMethod, Msg::TableSummary, mapTables.size(), succeeded, mapTables.size() - succeeded);
