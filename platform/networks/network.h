@@ -98,6 +98,7 @@ class INetwork final : public Object<IControllerDataset, ClassFace<INetwork>> {
   HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept;
 
   // For a row of the associations or the subnetworks that is about to be stored by other means: the checks of an add.
+  // A new one may name units that its feature had where the row was made, if other rows have them now.
   HRESULT CheckRow(IRow* row) noexcept;
 
   // A row that stands for the units FIRSTUNIT to LASTUNIT becomes one row for each count. It keeps the first range; the

@@ -2,7 +2,7 @@
 
 #include "exchange/synced_service.h"
 #include "geodatabase/history.h"
-#include "networks/controller.h"
+#include "networks/network.h"
 #include "support/plans.h"
 
 namespace kelvo::test {
@@ -26,7 +26,7 @@ class Waterworks : public PlannedGeodatabase {
           {"name": "valves", "geometry": "Point", "tracking": true}, {"name": "zones", "geometry": "Polygon"},
           {"name": "pipes", "geometry": "Polyline", "tracking": true,
            "fields": [{"name": "secret", "type": "String"}]}],
-        "networks": [{"name": "water", "sources": [{"table": "valves", "terminals": ["in"]}, {"table": "pipes"}]%s}]})",
+        "networks": [{"name": "water", "sources": [{"table": "valves", "terminals": ["in"], "units": true}, {"table": "pipes"}]%s}]})",
                                   network)) {
     Insert(Open("valves"), {{"global_id", Id(1)}, {"shape", Point(1, 1)}});
     Insert(Open("pipes"), {{"global_id", Id(2)}, {"shape", Line({{1, 1}, {5, 5}})}});
@@ -375,6 +375,46 @@ TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
   ASSERT_THAT(service.Synchronize(whole), IsEmpty());
   EXPECT_THAT(whole.Rows("SELECT GLOBALID FROM water_associations"), IsEmpty());
   EXPECT_GT(whole.Value("SELECT count(*) FROM water_dirty_areas"), dirty);
+}
+
+TEST(ControllersOffline, AssociationsKeepTheUnitsThatTheirRowsHadInTheCopy) {
+  const Waterworks data;
+  const auto addValve = [&](int id, int first, int last) {
+    Insert(data.Open("valves"),
+           {{"global_id", Id(id)}, {"shape", Point(id, 1)}, {"FIRSTUNIT", first}, {"LASTUNIT", last}});
+  };
+  addValve(3, 1, 10);
+  addValve(4, 1, 4);
+  addValve(6, 1, 2);
+  SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
+  const auto network = query<INetwork>(data->OpenDataset(DatasetType::UtilityNetwork, "water"));
+  const auto divide = [&](int id, int32_t first, int32_t second) {
+    std::vector<Guid> parts, edges;
+    Must(network->Divide(1, *GuidOf(Id(id)), std::array{first, second}, {}, &parts, &edges));
+    return parts;
+  };
+  const std::vector<Guid> former = divide(4, 1, 3);
+  FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
+
+  const String second = GuidText(divide(3, 4, 6).at(1));
+  std::vector<Guid> gone;
+  Must(network->Combine(1, former, &gone));
+  const auto link = [](const String& valve, const char* units) {
+    return Format(R"(INSERT INTO water_associations(ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID,
+        TONETWORKSOURCEID, TOGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT) VALUES(1, 1, '%s', 2, %s, %s);)",
+                  valve, Quoted(2), units);
+  };
+  copy.Run(link(Id(3), "null, null") + link(Id(3), "3, 7") + link(GuidText(former.at(1)), "null, null") +
+           // The copy has divided this one itself.
+           Format("UPDATE valves SET LASTUNIT = 1 WHERE global_id = %s;", Quoted(6)) + link(Id(6), "null, null"));
+  ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+  const String columns = "FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT";
+  const std::vector<String> stored = Rows(data.Open("water_associations"), columns);
+  EXPECT_THAT(stored,
+              ::testing::UnorderedElementsAre(Id(1) + "|null|null", Id(3) + "|null|null", second + "|null|null",
+                                              Id(3) + "|3|4", second + "|5|7", Id(4) + "|2|4", Id(6) + "|null|null"));
+  EXPECT_THAT(copy.Rows("SELECT " + columns + " FROM water_associations"),
+              ::testing::UnorderedElementsAreArray(stored));
 }
 
 TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {

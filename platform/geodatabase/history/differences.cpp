@@ -4,6 +4,7 @@
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
+#include "geodatabase/history/part_links.h"
 #include "geodatabase/objects3d/layout.h"
 #include "geodatabase/row_lineage.h"
 #include "geodatabase/store/store.h"
@@ -206,6 +207,11 @@ DifferenceIds GetDifferenceIds(ITable* table, Moment from, Moment to) {
         .Add(pair.objectId);
   }
   return ids;
+}
+
+bool HasEverHad(ITable* table, const Guid& globalId) {
+  HistoryState& state = table->GetStore().History().State();
+  return LinkEnd(state, table->Id(), state.HistoryOf(table->Id())->globalIdName).Knew(GuidText(globalId));
 }
 
 IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last) {

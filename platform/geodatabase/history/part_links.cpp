@@ -70,8 +70,8 @@ bool LinkEnd::HasKey(std::string_view rows, std::string_view column, const Varia
 bool LinkEnd::HasVersions() const { return IsVersioned(m_class->registration); }
 
 String LinkEnd::RowsOf(int64_t version, Moment at) const {
-  if (version == 0 || !HasVersions()) return m_class->Sql("$T");
-  return "(" + m_class->Rows(std::to_string(version), std::to_string(at)) + ")";
+  if (!HasVersions() || (version == 0 && at == kPresent)) return m_class->Sql("$T");
+  return "(" + m_class->Rows(version == 0 ? "" : std::to_string(version), std::to_string(at)) + ")";
 }
 
 KeyedRows LinkEnd::Present(int64_t version, const Keys& keys) const {
@@ -194,6 +194,17 @@ void AddRecords(HistoryState& state, const Control& control, std::vector<PartLin
 }
 
 }  // namespace
+
+IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& parts, Moment at, Moment other) {
+  const Keys keys = KeysOf(parts);
+  Keys changed = link.whole.Missing(version, keys);
+  changed.merge(KeysOf(link.whole.Present(version, link.whole.Changed(version, keys, at, other))));
+  IdSet found;
+  for (const KeyedRow& part : parts) {
+    if (changed.contains(part.key)) found.Add(part.objectId);
+  }
+  return found;
+}
 
 std::vector<PartLink> ReadPartLinks(HistoryState& state) {
   std::vector<PartLink> links;

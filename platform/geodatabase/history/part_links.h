@@ -97,6 +97,10 @@ struct PartLink {
   std::optional<std::pair<LinkEnd, LinkEnd>> owned = {};
 };
 
+// Of these parts, which the version has, those whose whole it had otherwise at one moment than at another, or has no
+// more.
+IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& parts, Moment at, Moment other);
+
 // All links of the file.
 std::vector<PartLink> ReadPartLinks(HistoryState& state);
 // Those by which a row of an association or relationship table names the rows that it ties together.

@@ -118,14 +118,8 @@ class Families {
     for (const PartLink& link : m_links) {
       if (!link.hasUnits) continue;
       auto& [mine, theirs] = mentions[link.part.Class().id];
-      const KeyedRows own = link.part.Own(m_version, false);
-      Keys changed = link.whole.Missing(m_version, KeysOf(own));
-      changed.merge(
-          KeysOf(link.whole.Present(m_version, link.whole.Changed(m_version, KeysOf(own), kPresent, before))));
-      for (const KeyedRow& mention : own) {
-        if (changed.contains(mention.key)) mine.Add(mention.objectId);
-      }
-      changed = KeysOf(link.whole.Own(m_version, false));
+      mine.AddAll(PartsOfChanged(link, m_version, link.part.Own(m_version, false), kPresent, before));
+      Keys changed = KeysOf(link.whole.Own(m_version, false));
       changed.merge(KeysOf(link.whole.Own(m_version, true)));
       theirs.AddAll(link.part.Changed(m_version, changed, kPresent, before));
     }

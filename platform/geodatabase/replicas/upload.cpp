@@ -4,6 +4,7 @@
 #include "base/property_set.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
+#include "geodatabase/each_row.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/part_links.h"
 #include "geodatabase/history/unique_keys.h"
@@ -51,6 +52,7 @@ class TableUpload {
         m_holdsFindings(HoldsFindings(*scope.Version().GetStore().GetCatalogue(), *participant.share->entry)),
         m_outcome(outcome),
         m_table(scope.Open(m_share, 0)),
+        m_start(scope.Version().GetMoment()),
         m_store(m_table->GetStore()) {
     m_findRow = Format("SELECT %s FROM %s WHERE %s = ?", QuoteName(m_info.fields[m_info.objectId].name),
                        m_table->GetSource().name, QuoteName(m_share.GlobalIdName()));
@@ -104,13 +106,34 @@ class TableUpload {
   }
 
   void MeetOtherRows() {
-    for (const Guid& gone : Receive(*m_table, m_own.uploaded, m_own.added)) {
-      m_own.toCorrect.insert(GuidText(gone));
+    TakeBack(Receive(*m_table, m_own.uploaded, m_own.added));
+    // Meanwhile others may have divided or combined the rows whose units an association binds.
+    IdSet associations;
+    for (const history::PartLink& link : m_ends) {
+      if (!BindsUnits(link)) continue;
+      const int64_t version = VersionOfRows(m_info, m_scope.Version().State());
+      associations.AddAll(
+          PartsOfChanged(link, version, link.part.Present(version, m_own.added), m_start - 1, m_own.heard));
+    }
+    if (associations.IsEmpty()) return;
+    ForEachRow(m_table, {.ids = associations},
+               [&](IRow* row) { m_own.toCorrect.insert(row->GetValue(m_info.globalId).AsText()); });
+    TakeBack(Receive(*m_table, associations, associations, m_scope.Open(m_share, m_own.heard)));
+  }
+
+ private:
+  void TakeBack(const std::vector<Guid>& gone) {
+    for (const Guid& id : gone) {
+      m_own.toCorrect.insert(GuidText(id));
       ++m_outcome.summary.dropped;
     }
   }
 
- private:
+  // And the server can tell which the client means.
+  bool BindsUnits(const history::PartLink& link) const {
+    return link.hasUnits && !link.firstUnit.empty() && m_own.heard > 0 && m_own.heard >= m_info.historySince;
+  }
+
   std::optional<Refusal> Take(SentRow& row, Change kind) {
     try {
       // A row that was added and then changed stands twice in the upload of a file.
@@ -477,7 +500,7 @@ class TableUpload {
       if (key.IsNothing() || !link.part.Includes(valueOf)) continue;
       if (link.whole.Has(VersionOfRows(m_info, m_scope.Version().State()), key)) continue;
       // The network refuses one that names a feature that never was.
-      if (!link.isMention || link.whole.Knew(key)) return key;
+      if (!link.isMention || (link.whole.Knew(key) && !BindsUnits(link))) return key;
     }
     return std::nullopt;
   }
@@ -590,6 +613,7 @@ class TableUpload {
   const bool m_serverWins, m_holdsFindings;
   UploadOutcome& m_outcome;
   const ComPtr<ITable> m_table;
+  const Moment m_start;
   Store& m_store;
   String m_findRow, m_findFirstImage;
   std::vector<int> m_writable;

@@ -39,7 +39,8 @@ void CheckNumbers(const Tables& tables, const Association& association) {
 // What the network knows of the pairs in a list of associations; one search for each table.
 class Surroundings {
  public:
-  Surroundings(const Tables& tables, std::span<const Association> associations) : m_tables(tables) {
+  Surroundings(const Tables& tables, std::span<const Association> associations, bool areLate)
+      : m_tables(tables), m_areLate(areLate) {
     std::map<int32_t, std::vector<Guid>> named;
     for (const Association& one : associations) {
       for (const AssociationEnd& end : {one.from, one.to}) named[end.sourceId].push_back(end.id);
@@ -53,6 +54,7 @@ class Surroundings {
   void Check(const Association& association) const {
     const auto& [type, from, to] = std::tie(association.type, association.from, association.to);
     for (const AssociationEnd& end : {from, to}) {
+      if (m_areLate && HavePassedOn(m_tables, end)) continue;
       if (!m_features.at(end.sourceId).contains(end.id))
         Reject(E_NOT_FOUND, Format("%s has no feature %s.", NameOf(end), GuidText(end.id)));
       if (end.firstUnit >= 0) CheckUnitsOf(end, FindRow(m_tables.OpenSource(end.sourceId), end.id));
@@ -73,6 +75,7 @@ class Surroundings {
   }
 
   const Tables& m_tables;
+  const bool m_areLate;
   std::map<int32_t, GuidSet> m_features;
   std::set<std::tuple<AssociationType, int32_t, int32_t>> m_rules;
 };
@@ -115,14 +118,13 @@ void PutAssociation(IRow* row, const Association& association) {
   PutInto(row, kPercentAlong, association.percentAlong ? Variant(*association.percentAlong) : Variant());
 }
 
-void CheckAssociations(const Tables& tables, std::span<const Association> associations, bool thoroughly,
-                       size_t* current) {
+void CheckAssociations(const Tables& tables, std::span<const Association> associations, Check check, size_t* current) {
   std::optional<Surroundings> surroundings;
-  if (thoroughly) surroundings.emplace(tables, associations);
+  if (check != Check::Basic) surroundings.emplace(tables, associations, check == Check::OfLateOne);
   for (*current = 0; *current < associations.size(); ++*current) {
     const Association& association = associations[*current];
     CheckBasics(tables, association);
-    if (!thoroughly) continue;
+    if (!surroundings) continue;
     CheckNumbers(tables, association);
     surroundings->Check(association);
   }

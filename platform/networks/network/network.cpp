@@ -1,5 +1,6 @@
 #include "networks/network.h"
 
+#include <algorithm>
 #include <array>
 
 #include "base/text.h"
@@ -53,6 +54,12 @@ int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& sou
 
 Tables TablesOf(INetwork& network) { return {&network.Owner(), network.GetControl()}; }
 
+bool HasFeatures(const Tables& tables, const Association& association) {
+  return std::ranges::all_of(std::array{association.from, association.to}, [&](const AssociationEnd& end) {
+    return FindRow(tables.OpenSource(end.sourceId), end.id) != nullptr;
+  });
+}
+
 template <class Work>
 HRESULT Edit(INetwork& network, const Work& work) noexcept {
   return Guarded([&] { AllOrNothing(&network.Owner(), [&] { work(TablesOf(network)); }); });
@@ -99,15 +106,21 @@ void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   if (role == ClassRole::Subnetworks && !IsShownAgain(change)) ObserveSubnetworkSource(tables, change);
 }
 
-std::vector<Guid> ReceiveRows(IWorkspace* workspace, int32_t id, ITable* known, const IdSet& rows, const IdSet&) {
+std::vector<Guid> ReceiveRows(IWorkspace* workspace, int32_t id, ITable* known, const IdSet& rows, const IdSet& added) {
   const Tables tables{workspace, GetControl(workspace, id)}, before{&known->Owner(), tables.control};
   const ClassRole role = tables.control->FindClass(known->Id())->role;
-  if (before.workspace == workspace || role == ClassRole::PlainMember) return {};
+  std::vector<Guid> gone;
+  if (before.workspace == workspace) return gone;
   for (const int64_t row : rows) {
-    if (role == ClassRole::Associations) FollowUnits(tables, before, row, true);
     if (role == ClassRole::Subnetworks) FollowFeature(tables, before, row);
+    if (role != ClassRole::Associations) continue;
+    for (const Row& followed : FollowUnits(tables, before, row, true)) {
+      if (!added.Contains(row) || HasFeatures(tables, AssociationIn(followed))) continue;
+      gone.push_back(GlobalIdOf(followed));
+      followed->Delete();
+    }
   }
-  return {};
+  return gone;
 }
 
 constexpr DatasetKind KindOf(DatasetType type) {
@@ -143,7 +156,7 @@ HRESULT INetwork::AddAssociations(std::span<const Association> associations, boo
   objectIds->clear();
   size_t current = 0;
   const HRESULT result = Edit(*this, [&](const Tables& tables) {
-    CheckAssociations(tables, associations, check, &current);
+    CheckAssociations(tables, associations, check ? Check::Thorough : Check::Basic, &current);
     *objectIds = InsertAssociations(tables, associations, &current);
   });
   *failed = current < associations.size() ? current : 0;
@@ -176,7 +189,8 @@ HRESULT INetwork::CheckRow(IRow* row) noexcept {
     if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
       CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
     } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
-      CheckAssociations(tables, std::array{AssociationIn(row)}, true, &current);
+      CheckAssociations(tables, std::array{AssociationIn(row)}, row->Id() < 0 ? Check::OfLateOne : Check::Thorough,
+                        &current);
     }
   });
 }

@@ -423,7 +423,7 @@ std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Ro
 
 }  // namespace
 
-void FollowUnits(const Tables& tables, const Tables& known, int64_t associationId, bool mayLose) {
+std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, int64_t associationId, bool mayLose) {
   std::vector<Row> rows;
   ForEachRow(tables.Open(ClassRole::Associations), {.ids = IdSet{associationId}},
              [&](IRow* row) { rows.push_back(row); });
@@ -433,6 +433,18 @@ void FollowUnits(const Tables& tables, const Tables& known, int64_t associationI
       std::ranges::move(FollowUnits(tables, known, row, side, mayLose), std::back_inserter(followed));
     rows = std::move(followed);
   }
+  return rows;
+}
+
+bool HavePassedOn(const Tables& tables, const AssociationEnd& end) {
+  const ComPtr<ITable> source = tables.OpenSource(end.sourceId);
+  if (source->Info()->fields.Find(kFirstUnit) < 0) return false;
+  const Row feature = FindRow(source, end.id);
+  if (!feature) return HasEverHad(source, end.id);
+  const Units wanted = UnitsOf(end), present = UnitsOf(feature);
+  if (!wanted.IsGiven() || !present.IsGiven() || present.Contains(wanted)) return false;
+  return CountShared(PartsOf({feature, end.sourceId, end.id, present}, false, wanted, source), wanted) ==
+         wanted.Count();
 }
 
 void FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId) {
