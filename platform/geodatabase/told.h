@@ -22,12 +22,16 @@ bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
 // is a gap: nobody can say what clients know of that time. It counts as an edit of every class. False: there is nothing
 // to note, or no place.
 bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
-// The same from the beginning until now, for a service that shows other rows than before. False where nobody was told a
-// moment.
-bool NoteOtherRows(IWorkspace* workspace);
-enum class Gap { None, Backup, OtherRows };
-// In which the moment lies.
-Gap GapAt(IWorkspace* workspace, Moment moment);
+bool IsInGap(IWorkspace* workspace, Moment moment);
+
+// What a service shows of its layers, by their ids: ShownRows.
+using ShownLayers = std::map<int32_t, String>;
+// Since when it has shown that, as far as the file knows. Who was told an earlier generation knows other rows.
+std::map<int32_t, Moment> FindShown(IWorkspace* workspace, std::string_view service, const ShownLayers& shown);
+// Has the file know it; `before` counts for layers of which it knows nothing yet. True: the service has come to show
+// other rows, which counts as an edit.
+bool NoteShown(IWorkspace* workspace, std::string_view service, const ShownLayers& shown, const ShownLayers& before);
+
 // Whether the past of the table's version has changed later, by an undo or an edit that continued an earlier one: who
 // was told that moment knows other rows.
 bool IsRewritten(ITable* table, Moment moment);

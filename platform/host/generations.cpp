@@ -1,5 +1,7 @@
 #include "host/generations.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 #include "geodatabase/told.h"
 #include "geodatabase/workspace.h"
@@ -31,20 +33,23 @@ class ToldOfFile {
   bool OpenToTell() {
     bool isOpen = false;
     WarnIfFailed(Guarded([&] { isOpen = Open(true); }), "It is not noted what clients know");
-    if (isOpen) NoticeBackup();
+    if (isOpen) NoticeBackup(false);
     return isOpen;
   }
 
-  void NoticeBackup() {
+  void NoticeBackup(bool isStart) {
     constexpr std::string_view kFind = "SELECT server FROM told WHERE file = ? AND moment > 0";
-    if (const auto server = m_state->QueryValue<String>(kFind, m_file)) {
-      m_server = *server;
-      const Moment told = ToldBy(m_server);
-      if (told <= m_inFile[m_server] || !NoteGap(m_workspace, m_server, told)) return;
+    m_server = m_state->QueryValue<String>(kFind, m_file).value_or("");
+    if (m_server.empty() && m_inFile.empty()) return;
+    const auto own = m_inFile.find(m_server);
+    if (own == m_inFile.end()) return NoticeArrival();
+    const Moment told = ToldBy(m_server);
+    if (told > own->second && NoteGap(m_workspace, m_server, told)) {
       FormattingLogger(kLogDegraded, "Host", kHostWarningCode)
           .Log("%s knows less than its clients: a backup was put back. They are told so when they ask for changes.",
                m_file);
-    } else if (!m_inFile.empty()) {
+    } else if (isStart && std::ranges::any_of(m_inFile, [&](const auto& each) { return each.second > own->second; })) {
+      // Unless another server has the same file open, it has been elsewhere.
       NoticeArrival();
     }
   }
@@ -76,10 +81,10 @@ class ToldOfFile {
     return QueryNumber(*m_state, "SELECT moment FROM told WHERE server = ?", server);
   }
 
-  // A file from another machine, or under a new name, may be a backup. What it has not told until now, it never will.
+  // A file from another machine, or under another name, may be a backup. What it has not told until now, it never will.
   void NoticeArrival() {
     NeedServer();
-    Moment until = PresentMoment();
+    Moment until = std::max(PresentMoment(), ToldBy(m_server));
     // The clock may have run ahead.
     for (const auto& [server, moment] : m_inFile) until = std::max(until, ToldBy(server));
     NoteGap(m_workspace, m_server, until);
@@ -91,6 +96,15 @@ class ToldOfFile {
   std::map<String, Moment> m_inFile;
   SqliteConnection* m_state = nullptr;
 };
+
+// Until files knew what is shown of them, the state folder did.
+std::map<int32_t, String> ReadFormerNotes(const HostConfiguration& host, const String& service) {
+  std::map<int32_t, String> shown;
+  SqliteStatement notes(OpenHostDatabase(HostDatabaseFile(host)), "SELECT layer, rows FROM shown WHERE service = ?",
+                        service);
+  while (notes.Next()) shown.emplace(notes.Integer(0), notes.Text(1));
+  return shown;
+}
 
 }  // namespace
 
@@ -106,31 +120,22 @@ void NoteToldGeneration(IWorkspace* workspace, Moment generation) {
 
 void NoticeBackup(IWorkspace* workspace) {
   ToldOfFile told(workspace);
-  if (told.Open(false)) told.NoticeBackup();
+  if (told.Open(false)) told.NoticeBackup(true);
 }
 
-void NoticeOtherRows(IWorkspace* workspace, const std::map<int32_t, String>& shown) {
+std::map<int32_t, Moment> NoteShownRows(IWorkspace* workspace, const std::map<int32_t, String>& shown) {
   const HostConfiguration* host = RequestScope::Host();
-  if (!host) return;
-  SqliteConnection& state = OpenHostDatabase(HostDatabaseFile(*host));
+  if (!host) return {};
   const String service = ServiceName();
-  bool isNew = false, showsOthers = false;
-  for (const auto& [layer, rows] : shown) {
-    const auto before =
-        state.QueryValue<String>("SELECT rows FROM shown WHERE service = ? AND layer = ?", service, layer);
-    isNew |= before != rows;
-    showsOthers |= before && before != rows;
-  }
-  if (showsOthers && NoteOtherRows(workspace)) {
+  std::map<int32_t, Moment> since = FindShown(workspace, service, shown);
+  if (since.size() == shown.size()) return since;
+  const HRESULT noted = Guarded([&] {
+    if (!NoteShown(workspace, service, shown, ReadFormerNotes(*host, service))) return;
     FormattingLogger(kLogNotable, "Host", kHostInformationCode)
-        .Log("%s shows other rows than at its last start. Who asks for changes is told to query anew.", service);
-  }
-  if (!isNew) return;
-  SqliteTransaction change(state);
-  for (const auto& [layer, rows] : shown) {
-    state.Execute("INSERT OR REPLACE INTO shown VALUES(?, ?, ?)", service, layer, rows);
-  }
-  change.Commit();
+        .Log("%s has come to show other rows. Who asks for changes is told to query anew.", service);
+  });
+  WarnIfFailed(noted, "It is not noted what the map shows");
+  return FindShown(workspace, service, shown);
 }
 
 }  // namespace kelvo

@@ -17,8 +17,8 @@ Moment TellGeneration(IWorkspace* workspace);
 void NoteToldGeneration(IWorkspace* workspace, Moment generation);
 // Sees to it that a file which was put back says so. The others do it too.
 void NoticeBackup(IWorkspace* workspace);
-// What a starting service shows of each layer, as ShownRows tells it. Where that is other than at its last start, those
-// who have been told a generation must query anew.
-void NoticeOtherRows(IWorkspace* workspace, const std::map<int32_t, String>& shown);
+// What the present service shows of each layer, as ShownRows tells it, and since when: who was told an earlier
+// generation must query that layer anew. To be asked before any generation is told, since that is how it is noticed.
+std::map<int32_t, Moment> NoteShownRows(IWorkspace* workspace, const std::map<int32_t, String>& shown);
 
 }  // namespace kelvo

@@ -11,6 +11,7 @@
 #include "rest/metering.h"
 #include "rest/resource_capabilities.h"
 #include "service/graphic_orvane.h"
+#include "service/shown_rows.h"
 #include "writers/layer_lists.h"
 #include "xml/namespaces.h"
 
@@ -60,6 +61,7 @@ void AddDurableUrlSupport(const GraphicOrvane& service, IJSONObject* description
 }
 
 void AddChangeTrackingInfo(const GraphicOrvane& service, IJSONObject* description) {
+  NoteShownRows(service);
   const auto generations = MakeJSONArray();
   Moment newest = 0;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {

@@ -7,7 +7,6 @@
 #include "host/generations.h"
 #include "host/host_log.h"
 #include "layer/output_encoding.h"
-#include "map/row_access.h"
 #include "module/log.h"
 #include "request/webhook_queue.h"
 #include "service/start/map_connection.h"
@@ -40,15 +39,6 @@ RestDispatcher InitREST(GraphicOrvane& service, std::span<const Route<GraphicOrv
   RestDispatcher dispatcher(service, routes, gate);
   LogTrace(kInitREST, "Initialized RESTDispatcher.");
   return dispatcher;
-}
-
-// As an anonymous caller would see them.
-void NoticeChangedMap(const GraphicOrvane& service) {
-  std::map<int32_t, String> shown;
-  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
-    shown[id] = ShownRows(layer->source.mapLayer, {});
-  }
-  NoticeOtherRows(service.data.workspace, shown);
 }
 
 template <class Start>
@@ -128,7 +118,6 @@ HRESULT GraphicOrvane::Connect(IMapServer* mapServer, IPropertySet* mapPropertie
     ConnectToMap(*this, mapProperties);
     m_structure.Learn(*data.workspace);
     WarnIfFailed(Guarded([&] { NoticeBackup(data.workspace); }), "It is not known whether a backup was put back");
-    WarnIfFailed(Guarded([&] { NoticeChangedMap(*this); }), "It is not known whether the map shows other rows");
     m_events = std::make_unique<TableEvents>(layers, webhooks, m_listeners);
   });
 }

@@ -102,11 +102,12 @@ TEST_F(ServedFileTest, FollowersAreToldOfABackupThatComesBackElsewhere) {
   String newest = told;
   const struct {
     const char *state, *name;
-    bool isBackup;
+    bool isBackup, isBackedUp = false;
   } ways[] = {{"state", "first", true},       {"new machine", "first", true}, {"new machine", "second", true},
-              {"new machine", "third", true}, {"state", "third", false},      {"newer machine", "last", false}};
+              {"new machine", "third", true}, {"state", "third", false},      {"newer machine", "last", false, true},
+              {"state", "third", true}};
   String served = first;
-  for (const auto& [state, name, isBackup] : ways) {
+  for (const auto& [state, name, isBackup, isBackedUp] : ways) {
     SCOPED_TRACE(Format("%s, %s", state, name));
     const String file = path(name) + ".gpkg";
     if (isBackup) {
@@ -122,7 +123,61 @@ TEST_F(ServedFileTest, FollowersAreToldOfABackupThatComesBackElsewhere) {
     const HttpResult known = ask(client, told);
     EXPECT_EQ(known.status, 200) << known.body;
     newest = known.At("layerServerGens/0/serverGen");
+    if (!isBackedUp) continue;
+    std::filesystem::remove(backup);
+    Spatialite(file, Format("VACUUM INTO '%s'", backup));
+    told = std::exchange(newest, ask(client, newest).At("layerServerGens/0/serverGen"));
   }
+}
+
+TEST_F(ServedFileTest, FollowersAreToldOfOtherRowsWhateverHappensToFileAndNames) {
+  Insert(data.Create(Class("places").Text("text").History(Registration::ArchivingOnly)), {{"text", "kept"}});
+  const String served = UnopenedCopy(data, "land.gpkg"), backup = data.Folder() / "backup.gpkg";
+  const path state = data.Folder() / "state";
+  const auto renameTable = [&](const char* from, const char* to) {
+    Spatialite(served, Format("ALTER TABLE %s RENAME TO %s; UPDATE gpkg_contents SET table_name = '%s' "
+                              "WHERE table_name = '%s'",
+                              from, to, to, from));
+  };
+  const auto forgetAsOlderPrograms = [&] {
+    Spatialite(served, "DROP TABLE kelvo_shown");
+    Spatialite(state / "host.sqlite", "INSERT OR REPLACE INTO shown VALUES('town', 0, 'spots: text > ''b''')");
+  };
+  const char *const all = "", *const some = R"(, "definition": "text > 'b'")";
+  const struct {
+    const char *happens, *service, *table, *shown, *answer;
+    std::function<void()> change;
+  } starts[] = {
+      {"the first", "land", "places", all, "adds", [] {}},
+      {"nobody asks", "land", "places", some, nullptr, [&] { std::filesystem::copy_file(served, backup); }},
+      {"a backup", "land", "places", some, "come to show other rows", [&] { std::filesystem::rename(backup, served); }},
+      {"another service", "town", "places", some, "adds", [] {}},
+      {"another table name", "town", "spots", some, "adds", [&] { renameTable("places", "spots"); }},
+      {"an update", "town", "spots", some, "adds", forgetAsOlderPrograms},
+      {"an update with another map", "town", "spots", all, "come to show other rows", forgetAsOlderPrograms},
+      {"the former map", "town", "spots", some, "come to show other rows", [] {}},
+  };
+  String generations;
+  for (const auto& start : starts) {
+    SCOPED_TRACE(start.happens);
+    start.change();
+    const path map = data.Folder() / Format("%s.map.json", start.service);
+    WriteWholeFile(map, Format(R"({"kelvoMap": 1, "database": "land.gpkg", "tables": [{"id": 0, "source": "%s"%s}]})",
+                               start.table, start.shown));
+    const RunningProgram program({map, "--state", state});
+    if (!start.answer) continue;
+    HttpClient client = program.Service(start.service);
+    const auto tell = [&] {
+      return client.Get("/", {{"returnUpdates", "true"}}).At("changeTrackingInfo/layerServerGens");
+    };
+    if (generations.empty()) generations = tell();
+    const HttpResult changes =
+        client.Post("/extractChanges", {{"layers", "0"}, {"layerServerGens", generations}, {"returnIdsOnly", "true"}});
+    EXPECT_THAT(changes.body, HasSubstr(start.answer));
+    generations = tell();
+  }
+  EXPECT_THAT(Spatialite(served, "SELECT count(*) FROM gpkg_extensions WHERE table_name = 'kelvo_shown'"),
+              ElementsAre("1"));
 }
 
 TEST_F(ServedFileTest, ALinkThatIsTurnedToAnotherFileIsFollowed) {

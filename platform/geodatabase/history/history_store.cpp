@@ -33,20 +33,6 @@ void RaiseClockIfFree(SqliteConnection& connection) {
   raise.Reset();
 }
 
-// Both at once, since every commit waits for the disk. False when it cannot be written now.
-bool RaiseClockAndNote(SqliteConnection& connection, std::string_view server) {
-  const SqliteLockWait noWait(connection, 0);
-  try {
-    SqliteTransaction change(connection);
-    connection.Execute(kRaiseClock, NowMoment());
-    connection.Execute("INSERT OR REPLACE INTO kelvo_told SELECT ?, last_moment FROM kelvo_geodatabase", server);
-    change.Commit();
-    return true;
-  } catch (const HResultError&) {
-    return false;
-  }
-}
-
 // So many images are searched one by one as fast as by the index, and entering many at once costs each edit least.
 constexpr int64_t kMostUnindexed = 1000;
 
@@ -162,14 +148,7 @@ Moment HistoryStore::GetMoment() {
   return m_store.QueryInteger("SELECT last_moment - (busy < 0) FROM kelvo_geodatabase").value_or(0);
 }
 
-bool HistoryStore::TellMoment(std::string_view server, Moment* moment) {
-  m_store.Refresh();
-  m_store.CatchUp(Store::Haste::AtOnce);
-  const bool isNoted = RaiseClockAndNote(m_store.Connection(), server);
-  *moment = isNoted ? m_store.QueryInteger("SELECT moment FROM kelvo_told WHERE server = ?", server).value_or(0)
-                    : GetMoment();
-  return isNoted;
-}
+void HistoryStore::RaiseClock() { m_store.Connection().Execute(kRaiseClock, NowMoment()); }
 
 void HistoryStore::CheckWrite(const RowState& state) {
   if (state.IsPast()) Fail(E_NO_PERMISSION, "A past moment cannot be edited.");

@@ -42,8 +42,8 @@ class HistoryStore {
 
   // Inside a unit of work the moment that its rows carry; outside of it everything up to the moment is committed.
   Moment GetMoment();
-  // The same outside of a unit of work, and noted in the table kelvo_told. False: somebody else writes, so it is not.
-  bool TellMoment(std::string_view server, Moment* moment);
+  // To now, inside a transaction that is no unit of work: from then on no row of another program shares the moment.
+  void RaiseClock();
   // Of the newest change to DEFAULT in the history of the class, whichever program made it; 0 when there is none.
   Moment GetLastChange(const TableInfo& info);
 

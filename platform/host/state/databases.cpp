@@ -37,7 +37,7 @@ constexpr char kFairness[] = R"(
 constexpr char kTold[] =
     "CREATE TABLE told(file TEXT PRIMARY KEY, server TEXT NOT NULL, moment INTEGER NOT NULL) WITHOUT ROWID;";
 
-// What the layers of each service have shown, as of its last start.
+// What the layers of each service have shown. Data files know that by now, and take it from here once.
 constexpr char kShown[] =
     "CREATE TABLE shown(service TEXT, layer INTEGER, rows TEXT NOT NULL, PRIMARY KEY(service, layer)) WITHOUT ROWID;";
 

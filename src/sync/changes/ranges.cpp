@@ -8,12 +8,13 @@
 #include "module/log.h"
 #include "request/refusals.h"
 #include "service/graphic_orvane.h"
+#include "service/shown_rows.h"
 #include "sync/keys.h"
 
 namespace orvane {
 namespace {
 
-void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& range, Moment now) {
+void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& range, Moment shownSince, Moment now) {
   const TableInfoPtr info = layer.source.table->Info();
   if (!RecordsEditMoments(info->registration)) {
     LogMessage(kLogFailure, "GraphicOrvane::ExtractChanges", LogCode::ChangesNotSupported, Msg::ChangesNotSupported);
@@ -27,8 +28,9 @@ void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& ra
   if (range.fromGen > now) {
     Fail(RefuseRequest(E_HISTORY_MISSING, Format("The generation of layer %d lies in the future.", layer.id)));
   }
-  if (const Gap gap = GapAt(layer.source.workspace, range.fromGen); gap != Gap::None) {
-    const char* const reason = gap == Gap::Backup
+  const bool isInGap = IsInGap(layer.source.workspace, range.fromGen);
+  if (isInGap || range.fromGen < shownSince) {
+    const char* const reason = isInGap
                                    ? "The server's data was replaced by a backup that does not know the generation %d."
                                    : "Since the generation %d the service has come to show other rows.";
     Fail(RefuseRequest(E_HISTORY_MISSING, Format(reason, range.fromGen) + Format(" Query layer %d anew.", layer.id)));
@@ -40,10 +42,11 @@ void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& ra
 
 std::vector<LayerGenerationRange> SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange> ranges) {
   std::erase_if(ranges, [&](const LayerGenerationRange& range) { return !service.layers.GetLayer(range.layerId); });
+  std::map<int32_t, Moment> shownSince = NoteShownRows(service);
   const Moment now = TellGeneration(service.data.workspace);
   for (LayerGenerationRange& range : ranges) {
     if (range.toGen <= 0 || range.toGen > now) range.toGen = now;
-    CheckRange(*service.layers.GetLayer(range.layerId), range, now);
+    CheckRange(*service.layers.GetLayer(range.layerId), range, shownSince[range.layerId], now);
   }
   return ranges;
 }

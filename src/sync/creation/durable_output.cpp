@@ -10,6 +10,7 @@
 #include "layer/versioning.h"
 #include "map/row_access.h"
 #include "service/graphic_orvane.h"
+#include "service/shown_rows.h"
 #include "sql/expression.h"
 #include "sync/creation/datasets.h"
 #include "sync/keys.h"
@@ -115,6 +116,7 @@ void DurableOutput::Lock() {
     Fail(reporter.RefuseWithStatus(500, "Durable URL cannot be generated. Failed to get output store."));
   }
   const String lock = "durable:" + service.data.workspace->GetPath() + GuidText(Name());
+  NoteShownRows(service);
   m_generated = TellGeneration(service.data.workspace);
 
   bool isTaken = false;

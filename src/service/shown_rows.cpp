@@ -1,0 +1,23 @@
+#include "service/shown_rows.h"
+
+#include "host/generations.h"
+#include "layer/membership.h"
+#include "map/row_access.h"
+#include "service/graphic_orvane.h"
+
+namespace orvane {
+
+std::map<int32_t, Moment> NoteShownRows(const GraphicOrvane& service) {
+  std::map<int32_t, String> shown;
+  for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
+    IMapLayer* const mapLayer = layer->source.mapLayer;
+    // As an anonymous caller would see them.
+    shown[id] = ShownRows(mapLayer, {});
+    // Such rows are seen with the features that they name.
+    const OwnershipAccess& rule = mapLayer->Ownership();
+    if (IsWrittenByNetwork(*layer) && rule.enabled && !rule.othersMayQuery) shown[id] += " of own features";
+  }
+  return kelvo::NoteShownRows(service.data.workspace, shown);
+}
+
+}  // namespace orvane
