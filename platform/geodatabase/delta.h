@@ -33,6 +33,10 @@ struct DeltaTable {
   bool isAttachment = false;
   Moment serverGen = -1, siblingGen = -1;
   int64_t lastChange = 0;  // how far the upload of a replica file reaches in its log
+  // Another program had saved the replica file's table over itself: its inserts are all that it has. `lacked` are the
+  // fields that were missing.
+  bool isWhole = false;
+  std::vector<String> lacked = {};
 };
 
 // What came of one uploaded row. Code 0 with an object id: it was added.
@@ -93,6 +97,8 @@ class DeltaReader {
   std::vector<DeltaResult> GetResults(std::string_view table) const;
 
  private:
+  void ReadWholeTables();
+
   ComPtr<IWorkspace> m_workspace;
   DeltaHeader m_header;
   std::vector<DeltaTable> m_tables;

@@ -234,31 +234,101 @@ TEST(FileSync, GoesOnAfterAnotherProgramHasSavedTheLayerOverItself) {
   EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Near|8", "Other|0"));
 }
 
-TEST(FileSync, TellsOnceThatALayerOfTheCopyWasSavedOverItself) {
+// As R and geopandas do, which call the shape "geom". `edit` is SQL for what they have read.
+void SaveOver(const FieldCopy& copy, const String& table, std::string_view edit, std::vector<String> options = {}) {
+  const TempFolder folder;
+  const path read = folder.Path() / "read.gpkg";
+  std::vector<String> command = {"ogr2ogr",          "-lco", "GEOMETRY_NAME=geom", "-lco",
+                                 "SPATIAL_INDEX=NO", read,   copy.Path(),          table};
+  command.insert(command.end(), options.begin(), options.end());
+  Gdal(command);
+  RunInFile(read, edit);
+  Gdal({"ogr2ogr", "-update", "-overwrite", "-lco", "GEOMETRY_NAME=geom", copy.Path(), read, table});
+}
+
+TEST(FileSync, FindsTheEditsInALayerThatAnotherProgramHasSavedOverItself) {
+  for (const auto& [history, members] :
+       {std::pair(kPerLayer, ""), std::pair(Registration::BranchVersioned, ""),
+        std::pair(Registration::BranchVersioned, R"("replicaSR": 4326, "inSR": 3857)")}) {
+    SCOPED_TRACE(Format("%d %s", static_cast<int>(history), members));
+    WellField data(history);
+    for (const char* name : {"Gone", "Missing", "Cleared"}) data.AddWell(name, 4, 1, 2, "ada");
+    SyncedService service(data);
+    FieldCopy copy = service.TakeOffline(members);
+    const std::vector<String> shapes = data.Sql("SELECT hex(shape) FROM wells");
+
+    copy.Run("UPDATE wells SET name = 'Earlier' WHERE name = 'Missing'");
+    // Without the column "a" and one of the rows; another is copied with its id, and a new one has none.
+    SaveOver(
+        copy, "wells",
+        "UPDATE wells SET name = 'Nearer' WHERE name = 'Near'; UPDATE wells SET name = NULL WHERE name = 'Cleared';"
+        "INSERT INTO wells(name, b, geom, global_id) SELECT 'Copied', 2, geom, lower(global_id) FROM wells WHERE name "
+        "= "
+        "'Other' UNION ALL SELECT 'New', 2, geom, NULL FROM wells WHERE name = 'Other'",
+        {"-select", "name,b,global_id", "-where", "name <> 'Earlier'"});
+    SaveOver(copy, "wells_attachments", "UPDATE wells_attachments SET data = x'07' WHERE name = 'Near.png'");
+    copy.Run("DROP TABLE visits");
+    Update(data.wells, 1, {{"a", 7}, {"shape", Point(7, 7)}});
+    Update(data.wells, 2, {{"name", "Another"}});
+    Delete(data.wells, 5);
+    // The first answer is lost.
+    ASSERT_EQ(service.SendUpload(copy).status, 200);
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+
+    EXPECT_THAT(data.Sql("SELECT name, a, b FROM wells"),
+                UnorderedElementsAre("Nearer|7|2", "Another|0|2", "null|1|2", "Unshown|1|0", "Far|1|2", "Missing|1|2",
+                                     "Copied|null|2", "New|null|2"));
+    EXPECT_EQ(data.Sql("SELECT hex(shape) FROM wells WHERE name = 'Another'"), std::vector{shapes[1]});
+    EXPECT_THAT(Rows(data.wells, "shape", "name = 'Nearer'"), ElementsAre(HasSubstr("[7,7]")));
+    EXPECT_THAT(
+        copy.Rows("SELECT name, a, b FROM wells"),
+        UnorderedElementsAre("Nearer|7|2", "Another|0|2", "Missing|1|2", "null|1|2", "Copied|null|2", "New|null|2"));
+    EXPECT_THAT(copy.Rows("SELECT note FROM visits"),
+                UnorderedElementsAre("at Near", "at Other", "at Missing", "at Cleared"));
+    EXPECT_THAT(copy.Rows("SELECT name, length(data) FROM wells_attachments"),
+                UnorderedElementsAre("Near.png|1", "Other.png|16", "Missing.png|18", "Cleared.png|18"));
+    EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+    EXPECT_THAT(
+        copy.Rows("SELECT count(*) FROM wells_attachments, wells w ON w.global_id = parent_global_id AND object_id = "
+                  "parent_object_id"),
+        ElementsAre("4"));
+    // Its edits are noted again.
+    copy.Run("UPDATE wells SET a = 8 WHERE name = 'Nearer'; DELETE FROM wells WHERE name = 'New'");
+    EXPECT_THAT(copy.Rows("SELECT field FROM kelvo_change"), ElementsAre("a", ""));
+    EXPECT_EQ(GdalComplaints(copy.Path()), "");
+  }
+}
+
+TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
   WellField data;
   SyncedService service(data);
+  for (const char* sql : {
+           "CREATE TABLE new AS SELECT object_id + 9 AS fid, shape, name, a, global_id FROM wells; DROP TABLE wells; "
+           "ALTER TABLE new RENAME TO Wells",
+           "ALTER TABLE wells RENAME TO old",
+           "DROP TABLE wells; DELETE FROM gpkg_contents WHERE table_name = 'wells'; "
+           "DELETE FROM gpkg_geometry_columns WHERE table_name = 'wells'",
+       }) {
+    SCOPED_TRACE(sql);
+    FieldCopy copy = service.TakeOffline();
+    const std::vector<String> before = copy.Rows("SELECT name, a, b, hex(shape) FROM wells ORDER BY name");
+    copy.Run(sql);
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_EQ(copy.Rows("SELECT name, a, b, hex(shape) FROM wells ORDER BY name"), before);
+    copy.Run("UPDATE wells SET a = a + 1 WHERE name = 'Near'");
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  }
+  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("4"));
+
+  // Without their ids all rows would be new ones.
   FieldCopy copy = service.TakeOffline();
-  const path saved = data.Folder() / "saved.gpkg";
-  Gdal({"ogr2ogr", "-lco", "FID=fid", saved, copy.Path(), "wells"});
-  copy.Run(
-      Format("ATTACH %s AS s; DROP TABLE wells; CREATE TABLE wells(fid INTEGER PRIMARY KEY, shape POINT, name TEXT, "
-             "a INTEGER, b INTEGER, creator TEXT, created DATETIME, editor TEXT, edited DATETIME, global_id TEXT); "
-             "INSERT INTO wells SELECT fid + 9, shape, name, a, b, creator, created, editor, edited, global_id FROM "
-             "s.wells",
-             QuoteText(saved.native())));
-  copy.Run("UPDATE wells SET a = 7 WHERE name = 'Near'");
+  SaveOver(copy, "wells", "", {"-select", "name"});
   try {
     copy.MakeUpload();
     ADD_FAILURE();
   } catch (const HResultError& failure) {
-    EXPECT_THAT(failure.what(), HasSubstr("Another program has saved wells over itself"));
+    EXPECT_THAT(failure.what(), HasSubstr("wells lacks its column global_id"));
   }
-  copy.Run("UPDATE wells SET a = 8 WHERE name = 'Near'; INSERT INTO wells(name) VALUES('New')");
-  Update(data.wells, 2, {{"a", 9}});
-  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
-  EXPECT_THAT(Rows(data.wells, "name, a", "name <> 'Far'"), ElementsAre("Near|8", "Other|9", "Unshown|1", "New|null"));
-  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Near|8", "Other|9", "New|null"));
-  EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
 }
 
 TEST(FileSync, FillsInTheSizeOfAFileThatIsAttachedWithSql) {

@@ -6,6 +6,7 @@
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/delta_layout.h"
+#include "geodatabase/replicas/saved_tables.h"
 #include "geodatabase/replicas/sent_rows.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
@@ -40,19 +41,6 @@ CREATE TRIGGER kelvo_size_$id_insert AFTER INSERT ON $T WHEN NEW.$size IS NOT le
 CREATE TRIGGER kelvo_size_$id_update AFTER UPDATE OF $data ON $T WHEN NEW.$size IS NOT length(NEW.$data) BEGIN
   UPDATE $T SET $size = length(NEW.$data) WHERE $key = NEW.$key; END;)";
 
-// A program that saves a table over itself drops its triggers, and perhaps gives the key another name. They are made
-// anew outside of the transaction, which the last line then stops once.
-constexpr std::string_view kMendTriggers = R"(DROP TABLE IF EXISTS temp.kelvo_check;
-DROP TABLE IF EXISTS temp.kelvo_noted;
-SELECT $columns FROM main.$T r LIMIT 0;
-CREATE TEMP TABLE kelvo_check(noted CONSTRAINT $words CHECK (noted));
-CREATE TEMP TABLE kelvo_noted AS SELECT count(*) AS n FROM main.sqlite_master WHERE name = 'kelvo_log_$id_update';
-$triggers
-INSERT INTO kelvo_check SELECT n FROM kelvo_noted;
-DROP TABLE kelvo_check;
-DROP TABLE kelvo_noted;
-)";
-
 constexpr std::string_view kUploadHead = R"(BEGIN;
 PRAGMA delta.application_id = 0x47504B47;
 PRAGMA delta.user_version = 10300;
@@ -62,16 +50,18 @@ CREATE TABLE delta.gpkg_geometry_columns AS SELECT * FROM main.gpkg_geometry_col
 $tables INSERT INTO delta.kelvo_delta SELECT replica, server_gen, sibling_gen, direction, target, NULL FROM main.kelvo_delta;
 INSERT INTO delta.kelvo_delta_table SELECT id, name, dataset_type, layer_id, is_attachment, parent, server_gen,
   sibling_gen, (SELECT coalesce(max(n), 0) FROM main.kelvo_change WHERE table_id = t.id) FROM main.kelvo_delta_table t;
+CREATE TABLE delta.kelvo_delta_whole AS SELECT * FROM main.kelvo_delta_whole;
 )";
 
 // A new row that was changed afterwards is an update too: the server may have its insert from an answer that was lost.
+// A row that is missing was not deleted, unless the log says so: another program may have saved a part of the table.
 constexpr std::string_view kUploadRows = R"(INSERT INTO delta.$inserts SELECT $columns FROM main.$T r
   WHERE r.$g IN (SELECT global_id FROM main.kelvo_change WHERE table_id = $id AND field = '*');
 INSERT INTO delta.$updates SELECT $columns, c.fields FROM main.$T r JOIN (
   SELECT global_id, json_group_array(DISTINCT field) AS fields FROM main.kelvo_change
   WHERE table_id = $id AND field NOT IN ('*', '') GROUP BY global_id) c ON c.global_id = r.$g;
 INSERT INTO delta.$deletes SELECT DISTINCT NULL, c.global_id FROM main.kelvo_change c
-  WHERE c.table_id = $id AND NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$g = c.global_id);
+  WHERE c.table_id = $id AND c.field = '' AND NOT EXISTS (SELECT 1 FROM main.$T r WHERE r.$g = c.global_id);
 )";
 
 // Outside of a trigger only a constraint can fail with words of our own.
@@ -209,27 +199,6 @@ String LogTriggers(const TableSql& sql) {
               : "");
 }
 
-String MendingOf(SqliteConnection& connection, const TableSql& sql) {
-  constexpr std::string_view kCreate = "CREATE TRIGGER ";
-  const TableInfo& info = sql.share.Info();
-  String triggers;
-  SqliteStatement own(connection,
-                      "SELECT sql FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE",
-                      sql.share.name);
-  while (own.Next()) {
-    const std::string_view definition = own.Text(0).substr(kCreate.size());
-    triggers += Format("%sIF NOT EXISTS %s;\n", kCreate,
-                       Replace(definition, QuoteName(info.fields[info.objectId].name), "rowid"));
-  }
-  return sql(
-      kMendTriggers,
-      {{"columns", ColumnsOfCopy(sql.share.fields, "r.")},
-       {"words", QuoteName(Format("Another program has saved %s over itself: its edits since then are not noted. "
-                                  "Make them again.",
-                                  sql.share.name))},
-       {"triggers", triggers}});
-}
-
 String UploadOf(const TableSql& sql, int32_t srsId) {
   const Share& share = sql.share;
   Fields ofUpdates = share.fields;
@@ -314,6 +283,7 @@ String CheckAndForget(const Replica& replica, const ScriptTable& table) {
     script +=
         sql(kForget, {{"last", std::to_string(table.lastChange)}, {"waiting", EditsThatWait(sql, table, hidden)}});
   }
+  if (table.isWhole) script += sql("DELETE FROM main.kelvo_delta_whole WHERE table_id = $id;\n");
   for (const Field& field : table.share->fields) {
     if (!table.hasMissedSome || !Has(table, Change::Insert)) break;
     if (table.share->Info().IsMaintained(table.share->Info().fields.Find(field.name))) continue;
@@ -342,6 +312,22 @@ String Apply(const ScriptTable& table, const NamedRows& named) {
   if (table.to <= table.from) return script;
   return script + sql("UPDATE main.kelvo_delta_table SET server_gen = $to WHERE name = $name;\n",
                       {{"to", std::to_string(table.to)}});
+}
+
+// Programs that save a whole table may number its rows anew.
+String FollowNumbers(std::span<const ScriptTable> tables, const NamedRows& named) {
+  String script;
+  for (const ScriptTable& table : tables) {
+    const Share& share = *table.share;
+    const auto isNumberedAnew = [&](const ScriptTable& other) {
+      return other.isWhole && other.share == share.links[0].other;
+    };
+    if (share.kind != Share::Kind::Attachments || std::ranges::none_of(tables, isNumberedAnew)) continue;
+    const Field& parent = share.Info().fields[RoleOf(share.Info().fields, AttachmentRole::ParentObjectId)];
+    script += SqlOf(table)("UPDATE main.$T AS d SET $parent = $row;\n",
+                           {{"parent", QuoteName(parent.name)}, {"row", ValueInCopy(share, parent, named)}});
+  }
+  return script;
 }
 
 void AddComputedDefaults(SqliteConnection& connection, const Share& share) {
@@ -389,11 +375,9 @@ void MakeClient(IWorkspace& file, Scope& scope, const Replica& replica) {
   // They change a table's words one after the other, and must not wait for each other.
   batch.reset();
   for (const Share& share : scope.Shares()) AddComputedDefaults(connection, share);
-  String script;
-  id = 0;
-  for (const Share& share : scope.Shares()) script += MendingOf(connection, {share, std::to_string(++id)});
   WriteHead(connection, {replica.id, replica.serverGen, replica.siblingGen, replica.direction, replica.target},
-            script + Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}}) + rows + "COMMIT;\n");
+            Fill(kUploadHead, {{"tables", HeadTablesSql("delta")}}) + rows + "COMMIT;\n");
+  MendSavedTables(connection, scope.Shares());
   change.Commit();
 }
 
@@ -419,7 +403,7 @@ String DownloadScript(const Replica& replica, std::span<const ScriptTable> table
       if (named.HoldsErrors(*table.share) == isError) script += Apply(table, named);
     }
   }
-  script += named.RenewIds();
+  script += FollowNumbers(tables, named) + named.RenewIds();
   if (replica.model == SyncModel::PerLayer) {
     script +=
         "UPDATE main.kelvo_delta SET server_gen = (SELECT min(server_gen) FROM main.kelvo_delta_table WHERE parent = "

@@ -19,6 +19,7 @@ struct ScriptTable {
   const Share* share = nullptr;
   Moment from = -1, to = -1;        // the same when nothing is downloaded
   int64_t lastChange = 0;           // of the upload that was taken
+  bool isWhole = false;             // it went up whole, and comes whole
   std::vector<Change> kinds;        // those that the delta has rows of
   std::vector<String> hidden = {};  // fields whose edits wait until the server takes them again
   bool hasMissedSome = false;       // new rows may have arrived without such fields

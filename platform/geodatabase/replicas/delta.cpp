@@ -109,10 +109,10 @@ void DeltaReader::Open(std::string_view place) {
   m_tables.clear();
   m_workspace = OpenUntrustedWorkspace(place);
   SqliteConnection& connection = m_workspace->GetStore().Connection();
-  if (!schema::HasTable(connection, "kelvo_delta")) Fail(E_INVALIDARG, "The file is no delta.");
   if (schema::HasTable(connection, "kelvo_change")) {
     Fail(E_INVALIDARG, "The file is a replica. Send the delta that its script makes.");
   }
+  if (!schema::IsTable(connection, "kelvo_delta")) Fail(E_INVALIDARG, "The file is no delta.");
   SqliteStatement head(connection, "SELECT replica, server_gen, sibling_gen, direction, target FROM kelvo_delta");
   if (!head.Next()) Fail(E_INVALIDARG, "The delta names no replica.");
   m_header = {String(head.Text(0)), head.Integer(1), head.Integer(2), static_cast<SyncDirection>(head.Integer(3)),
@@ -125,7 +125,20 @@ void DeltaReader::Open(std::string_view place) {
                         static_cast<DatasetType>(rows.Integer(3)), static_cast<int32_t>(rows.Integer(4)),
                         rows.Integer(5) != 0, rows.Integer(6), rows.Integer(7), rows.Integer(8)});
   }
+  ReadWholeTables();
   CheckAllIsListed(m_workspace->GetStore(), m_tables);
+}
+
+void DeltaReader::ReadWholeTables() {
+  SqliteConnection& connection = m_workspace->GetStore().Connection();
+  if (!schema::HasTable(connection, "kelvo_delta_whole")) return;
+  SqliteStatement whole(connection, "SELECT table_id, lacked FROM kelvo_delta_whole");
+  while (whole.Next()) {
+    const auto table = std::ranges::find(m_tables, whole.Integer(0), &DeltaTable::id);
+    if (table == m_tables.end()) continue;
+    table->isWhole = true;
+    if (!whole.IsNull(1)) table->lacked.emplace_back(whole.Text(1));
+  }
 }
 
 const DeltaTable* DeltaReader::Find(std::string_view table) const {

@@ -94,6 +94,10 @@ class ChangeFinder {
       // Else the copy's own rows tell what leaves it.
       if (!participant.showsOthers) FindDeletes(participant, participant.since, movement, &changes);
       if (participant.hasMissedSome) FindRowsThatAreBack(participant, movement, &changes);
+      if (participant.isWhole) {
+        const Share& share = *participant.share;
+        changes.updates.AddAll(Without(m_scope.Ids(share, m_moment, m_scope.Filter(share, m_moment)), changes.inserts));
+      }
       // In between it may have been given rows that have left again.
       if (const Moment named = participant.generation; participant.hasMissedSome && named > participant.since)
         FindDeletes(participant, named, MovementOf(*participant.share, named), &changes);
@@ -341,11 +345,12 @@ bool Download(Scope& scope, std::span<Participant> participants, const Replica& 
     }
     ScriptTable& table = script.emplace_back(ScriptTable{.share = participant.share,
                                                          .lastChange = participant.lastChange,
+                                                         .isWhole = participant.isWhole && participant.downloads,
                                                          .hidden = participant.hidden,
                                                          .hasMissedSome = participant.hasMissedSome});
     if (participant.namesGeneration) table.from = table.to = participant.generation;
     if (participant.downloads) table.to = moment;
-    if (changes.IsEmpty() && participant.results.empty() && participant.lastChange <= 0) continue;
+    if (changes.IsEmpty() && participant.results.empty() && participant.lastChange <= 0 && !table.isWhole) continue;
 
     if (!delta) {
       const DeltaHeader header = {replica.id, replica.serverGen, replica.siblingGen, SyncDirection::Download,

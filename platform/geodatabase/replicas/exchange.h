@@ -38,10 +38,11 @@ struct Participant {
 
   std::vector<DeltaResult> results;
   int64_t lastChange = 0;
-  IdSet uploaded;  // the client has these
-  IdSet added;     // those of them that are new
-  IdSet resent;    // those that it adds again, since it has not heard that they arrived
-  IdSet asSent;    // those of them that were stored as the client has them
+  bool isWhole = false;  // see DeltaTable
+  IdSet uploaded;        // the client has these
+  IdSet added;           // those of them that are new
+  IdSet resent;          // those that it adds again, since it has not heard that they arrived
+  IdSet asSent;          // those of them that were stored as the client has them
   std::set<String> deleted;
   std::set<String> toCorrect;  // their edits came to nothing, and the client does not know
   // See ReplicaDataset, whose list is brought up to date.

@@ -13,6 +13,7 @@
 #include "geodatabase/row_mapper.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
+#include "geometry/projection.h"
 #include "sql/conversions.h"
 
 namespace kelvo::replicas {
@@ -40,10 +41,11 @@ bool HoldsAll(IRow* row, const Values& values) {
 // Applies the rows that an upload has for one table.
 class TableUpload {
  public:
-  TableUpload(Scope& scope, Participant& participant, const DeltaHeader& client, const SyncOptions& options,
-              bool serverWins, UploadOutcome& outcome)
+  TableUpload(Scope& scope, Participant& participant, const DeltaReader& delta, ISpatialReference* reference,
+              const SyncOptions& options, bool serverWins, UploadOutcome& outcome)
       : m_scope(scope),
-        m_client(client),
+        m_delta(delta),
+        m_reference(reference),
         m_own(participant),
         m_share(*participant.share),
         m_info(m_share.Info()),
@@ -62,6 +64,7 @@ class TableUpload {
       if (const int position = m_info.fields.Find(field.name); TakesValues(m_share, position))
         m_writable.push_back(position);
     }
+    for (const String& field : delta.Find(m_share.name)->lacked) m_lacked.push_back(m_info.fields.Find(field));
     for (const AttributeRule& rule : m_info.rules) {
       if (rule.enabled && rule.kind == RuleKind::Calculation) m_filled.push_back(rule.field);
     }
@@ -73,9 +76,9 @@ class TableUpload {
     if (m_share.kind != Share::Kind::Attachments) m_ends = history::ReadEnds(m_store.History().State(), m_info.id);
   }
 
-  void Apply(const DeltaReader& delta, Change kind, ISpatialReference* reference) {
-    if (kind == Change::Delete && KnowsWhatClientHad()) FindHeld(delta);
-    SentRows rows(delta, m_share, kind, reference);
+  void Apply(Change kind) {
+    if ((kind == Change::Delete || m_own.isWhole) && KnowsWhatClientHad()) FindHeld(kind);
+    SentRows rows(m_delta, m_share, kind, m_reference);
     for (SentRow row; rows.Next(&row);) {
       if (!row.flaw && !row.former.empty()) Identify(&row);
       TakeOrWait(row, kind);
@@ -229,7 +232,7 @@ class TableUpload {
   // A repeated upload gives it again, and one after the next answer another.
   String NewIdFor(std::string_view former) const {
     Md5 digest;
-    digest.Update(Format("%s %d %d ", m_client.replica, m_own.generation, m_client.siblingGen));
+    digest.Update(Format("%s %d %d ", m_delta.Header().replica, m_own.generation, m_delta.Header().siblingGen));
     digest.Update(former);
     return GuidText(digest.AsGuid());
   }
@@ -263,10 +266,10 @@ class TableUpload {
     return held;
   }
 
-  // All at once: most deletes are of such rows.
-  void FindHeld(const DeltaReader& delta) {
+  // All at once: most deletes are of such rows, and those of a whole table.
+  void FindHeld(Change kind) {
     std::vector<String> globalIds;
-    SentRows rows(delta, m_share, Change::Delete, nullptr);
+    SentRows rows(m_delta, m_share, kind, nullptr);
     for (SentRow row; rows.Next(&row);) {
       if (!row.globalId.empty()) globalIds.push_back(row.globalId);
     }
@@ -523,20 +526,40 @@ class TableUpload {
     const bool isStray = m_own.strays.contains(sent.globalId);
     const bool isRepeated = first > (isStray ? 0 : std::max<Moment>(m_own.heard, 0));
     const ComPtr<IRow> row = first == 0 ? nullptr : Find(sent.globalId);
-    if (!row) return isRepeated && m_own.hearsBack && !m_own.withdrawn.contains(sent.globalId) ? Drop(sent) : Add(sent);
+    const bool isGone = m_own.isWhole ? first != 0 : isRepeated && m_own.hearsBack;
+    if (!row) return isGone && !m_own.withdrawn.contains(sent.globalId) ? Drop(sent) : Add(sent);
     if (isRepeated) {
       m_own.resent.Add(row->Id());
-      LeaveOutFirstValues(&sent, row->Id(), first);
+      LeaveOutKnownValues(&sent, row->Id(), first);
+    }
+    if (m_own.isWhole) {
+      LeaveOutKnownValues(&sent, row->Id(), std::max<Moment>(m_own.heard, 0));
+      if (sent.values.empty()) return;
     }
     if (Revise(sent, row)) NoteAdded(sent, row);
   }
 
-  void LeaveOutFirstValues(SentRow* sent, int64_t id, Moment first) const {
-    const ComPtr<IRow> original = m_scope.Open(m_share, first)->GetRows({id})->NextRow();
+  // What the client has from that moment, and no value of a column that it had lost.
+  void LeaveOutKnownValues(SentRow* sent, int64_t id, Moment moment) const {
+    std::erase_if(sent->values, [&](const SentRow::Value& value) {
+      return value.value.IsNothing() && std::ranges::count(m_lacked, value.field) > 0;
+    });
+    const ComPtr<IRow> original = m_scope.Open(m_share, moment)->GetRows({id})->NextRow();
     if (!original) return;
     std::erase_if(sent->values, [&](const SentRow::Value& value) {
-      return std::ranges::count(m_filled, value.field) > 0 || Holds(original, value);
+      return std::ranges::count(m_filled, value.field) > 0 || Holds(original, value) || HoldsSameShape(original, value);
     });
+  }
+
+  // From a copy in another reference a shape comes back a little beside its place.
+  bool HoldsSameShape(IRow* original, const SentRow::Value& sent) const {
+    if (!m_reference || sent.field != m_info.shape || sent.value.IsNothing()) return false;
+    const Variant value = original->GetValue(sent.field);
+    if (value.IsNothing()) return false;
+    Shape shape = query<IGeometry>(value.Object())->Get();
+    bool same = Project(&shape, m_reference) && Project(&shape, m_share.entry->reference);
+    if (same) ThrowIfFailed(SameValue(MakeGeometry(std::move(shape)), sent.value, &same));
+    return same;
   }
 
   void Update(SentRow& sent) {
@@ -605,7 +628,8 @@ class TableUpload {
   }
 
   Scope& m_scope;
-  const DeltaHeader& m_client;
+  const DeltaReader& m_delta;
+  ISpatialReference* const m_reference;
   Participant& m_own;
   const Share& m_share;
   const TableInfo& m_info;
@@ -622,7 +646,8 @@ class TableUpload {
   std::optional<RowMapper> m_inserts, m_updates;
   std::vector<history::PartLink> m_ends;
   std::vector<std::pair<SentRow, Change>> m_waiting;
-  std::set<String> m_held;            // of the rows that it deletes
+  std::vector<int> m_lacked;          // see DeltaTable
+  std::set<String> m_held;            // of the rows that it deletes, or of all
   std::map<String, String> m_newIds;  // of this table's rows; see UploadOutcome
 };
 
@@ -659,16 +684,17 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
     const DeltaTable* record = delta.Find(participant->share->name);
     if (!record || !participant->uploads) continue;
     participant->lastChange = record->lastChange;
+    participant->isWhole = record->isWhole;
     participant->results = delta.GetResults(record->name);
     std::erase_if(participant->results, [](const DeltaResult& result) { return !result.IsRefusal(); });
-    tables.emplace_back(scope, *participant, delta.Header(), options, serverWins, outcome);
+    tables.emplace_back(scope, *participant, delta, reference, options, serverWins, outcome);
   }
   for (TableUpload& table : tables) {
-    table.Apply(delta, Change::Insert, reference);
-    table.Apply(delta, Change::Update, reference);
+    table.Apply(Change::Insert);
+    table.Apply(Change::Update);
   }
   // Last, so that a child that has moved outlives its old parent.
-  for (auto table = tables.rbegin(); table != tables.rend(); ++table) table->Apply(delta, Change::Delete, reference);
+  for (auto table = tables.rbegin(); table != tables.rend(); ++table) table->Apply(Change::Delete);
   for (TableUpload& table : tables) table.TakeWaitingRows();
   for (TableUpload& table : tables) table.TakeRowsAtOnce();
   for (TableUpload& table : tables) table.MeetOtherRows();

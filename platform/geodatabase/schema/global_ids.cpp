@@ -102,6 +102,11 @@ String InOurForm(std::string_view value) { return Format("'{' || upper(nullif(tr
 
 String GuidInOurForm(std::string_view value) { return InOurFormOr(value, "NULL"); }
 
+String FormGlobalIdsSql(std::string_view table, std::string_view column) {
+  return Format("UPDATE OR IGNORE %1 SET %2 = %3 WHERE %4", QuoteName(table), QuoteName(column),
+                InOurFormOr(QuoteName(column), kNewGuid), LacksGlobalId(QuoteName(column)));
+}
+
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry) {
   return !entry.isView && info.globalId >= 0 && info.objectId >= 0 &&
          std::ranges::count(entry.ourTriggers, TriggerPrefix(info.id) + "_copied") == 0;
@@ -175,11 +180,8 @@ void FormGuids(SqliteConnection& connection, std::string_view table, const Field
 
 void MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
-  const String column = QuoteName(info.fields[info.globalId].name);
   DropComputedDefault(connection, entry.tableName);
-  // An id that differs from another in its form alone must not keep the file from being edited.
-  connection.Execute(Format("UPDATE OR IGNORE %s SET %s = %s WHERE %s", QuoteName(entry.tableName), column,
-                            InOurFormOr(column, kNewGuid), LacksGlobalId(column)));
+  connection.Execute(FormGlobalIdsSql(entry.tableName, info.fields[info.globalId].name));
   CreateGlobalIdTriggers(connection, info, entry.tableName);
 }
 

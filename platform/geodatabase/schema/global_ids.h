@@ -17,6 +17,9 @@ String InOurForm(std::string_view value);
 // The same, and NULL for what is no GUID.
 String GuidInOurForm(std::string_view value);
 
+// Gives a global id to each row that lacks one. An id that differs from another in its form alone stays as it is.
+String FormGlobalIdsSql(std::string_view table, std::string_view column);
+
 // Those of today, or any that give each row an id.
 bool LacksGlobalIdTriggers(const TableInfo& info, const DatasetEntry& entry);
 bool GivesGlobalIds(const DatasetEntry& entry);

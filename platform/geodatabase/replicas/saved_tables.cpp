@@ -1,0 +1,154 @@
+#include "geodatabase/replicas/saved_tables.h"
+
+#include "geodatabase/schema/column_types.h"
+#include "geodatabase/schema/global_ids.h"
+
+namespace kelvo::replicas {
+namespace {
+
+// The words of a table's definition, each between blanks. A type that ends its column or has a length is none.
+String WordsOf(std::string_view sql) {
+  return Format(
+      R"(replace(replace(replace(replace(lower(' ' || %s), char(10), ' '), '"', ' '), '(', '( '), ',', ', '))", sql);
+}
+
+// kelvo_need has what each table needs, in this order. Where it `lacks` a column, it gets that, or its column of shapes
+// that name. SQLite checks every trigger when a column is renamed, and knows no function of those that keep a spatial
+// index. A view that read a pragma would keep our own service from changing any table of the file.
+constexpr std::string_view kViews = R"(
+ALTER TABLE kelvo_delta RENAME TO kelvo_client;
+CREATE TABLE kelvo_delta_whole(table_id INTEGER, lacked TEXT);
+CREATE TABLE kelvo_need(table_id INTEGER, name TEXT COLLATE NOCASE, lacks TEXT, sql TEXT, renaming TEXT);
+CREATE VIEW kelvo_delta AS SELECT replica, server_gen, sibling_gen, direction, target, ifnull((
+  WITH mending(place, sql) AS (
+    SELECT n.rowid, coalesce(replace(n.renaming, '<shape>', g.column_name), n.sql) FROM kelvo_need n
+    LEFT JOIN sqlite_master t ON t.type = 'table' AND n.name = t.name
+    LEFT JOIN gpkg_geometry_columns g ON n.name = g.table_name
+    WHERE ('kelvo_log_' || n.table_id || '_update ' || n.name) COLLATE NOCASE NOT IN (
+      SELECT name || ' ' || tbl_name FROM sqlite_master WHERE type = 'trigger')
+    AND (n.lacks IS NULL OR instr($words, n.lacks) = 0))
+  SELECT 'BEGIN IMMEDIATE;' || char(10) || group_concat(sql, '') || 'COMMIT;' || char(10) FROM (
+    SELECT 0 AS place, 'DROP ' || type || ' "' || name || '";' || char(10) AS sql FROM sqlite_master
+      WHERE name LIKE 'rtree@_%' ESCAPE '@' AND (type = 'trigger' OR sql LIKE 'CREATE VIRTUAL%')
+      AND EXISTS (SELECT 1 FROM mending)
+    UNION ALL SELECT place, sql FROM mending ORDER BY place)), '') || script AS script FROM kelvo_client;
+CREATE TRIGGER kelvo_delta_update INSTEAD OF UPDATE ON kelvo_delta BEGIN UPDATE kelvo_client
+  SET replica = NEW.replica, server_gen = NEW.server_gen, sibling_gen = NEW.sibling_gen; END;
+)";
+
+constexpr std::string_view kTable = R"($definition;
+DELETE FROM gpkg_extensions WHERE extension_name = 'gpkg_rtree_index';
+INSERT INTO gpkg_contents(table_name, data_type) SELECT $name, 'attributes'
+  WHERE NOT EXISTS (SELECT 1 FROM gpkg_contents WHERE table_name = $name COLLATE NOCASE);
+)";
+
+constexpr std::string_view kColumn = R"(ALTER TABLE $T ADD COLUMN $column $type;
+INSERT INTO kelvo_delta_whole VALUES($id, $field);
+)";
+
+// Without its ids the server would take all rows for new ones.
+constexpr std::string_view kNoGlobalIds = R"(CREATE TEMP TABLE kelvo_check(has CONSTRAINT $words CHECK (has));
+INSERT INTO kelvo_check VALUES(0);
+)";
+
+constexpr std::string_view kShapes = R"(UPDATE gpkg_geometry_columns SET column_name = $shape
+  WHERE table_name = $name COLLATE NOCASE;
+INSERT INTO gpkg_geometry_columns SELECT $registered
+  WHERE NOT EXISTS (SELECT 1 FROM gpkg_geometry_columns WHERE table_name = $name COLLATE NOCASE);
+UPDATE gpkg_contents AS c SET data_type = 'features', srs_id = g.srs_id FROM gpkg_geometry_columns g
+  WHERE c.table_name = $name COLLATE NOCASE AND g.table_name = $name COLLATE NOCASE;
+)";
+
+// A row that was copied may have the id of the first.
+constexpr std::string_view kRows = R"(UPDATE $T SET $g = NULL
+  WHERE rowid NOT IN (SELECT min(rowid) FROM $T GROUP BY upper(trim($g, '{}')));
+$ids;
+CREATE INDEX IF NOT EXISTS $index ON $T($g);
+$triggers
+INSERT INTO kelvo_delta_whole VALUES($id, NULL);
+INSERT INTO kelvo_change SELECT NULL, $id, $g, '*' FROM $T;
+)";
+
+// What one table needs. Its key may have another name by now.
+struct Needs {
+  String Fill(std::string_view sql, history::Placeholders values = {}) const {
+    return history::Fill(sql, values,
+                         {{"T", QuoteName(share.name)},
+                          {"name", QuoteText(share.name)},
+                          {"g", QuoteName(share.GlobalIdName())},
+                          {"id", std::to_string(id)}});
+  }
+
+  void Add(std::string_view sql, std::optional<std::string_view> lacks = {},
+           std::optional<std::string_view> renaming = {}) const {
+    connection.Execute(Format("INSERT INTO kelvo_need VALUES(?1, ?2, %s, ?4, ?5)", WordsOf("?3 || ' '")), id,
+                       share.name, lacks, sql, renaming);
+  }
+
+  void AddTable() const {
+    const String definition = *connection.QueryValue<String>(
+        "SELECT sql FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", share.name);
+    Add(Fill(kTable, {{"definition", Replace(definition, "CREATE TABLE ", "CREATE TABLE IF NOT EXISTS ")}}));
+  }
+
+  void AddColumn(const Field& field) const {
+    const String column = QuoteName(field.name);
+    if (field.type == FieldType::GlobalID) {
+      const String words = Format(
+          "%s lacks its column %s, by which the server knows its rows. Save it with that column; or drop it, and it "
+          "comes back.",
+          share.name, field.name);
+      return Add(Fill(kNoGlobalIds, {{"words", QuoteName(words)}}), field.name);
+    }
+    std::optional<String> renaming;
+    if (field.type == FieldType::Geometry)
+      renaming = Fill("ALTER TABLE $T RENAME COLUMN \"<shape>\" TO $column;\n", {{"column", column}});
+    Add(Fill(kColumn, {{"column", column}, {"type", schema::ColumnType(field)}, {"field", QuoteText(field.name)}}),
+        field.name, renaming);
+  }
+
+  void AddRows() const {
+    const std::optional<String> registered = connection.QueryValue<String>(
+        R"(SELECT printf('%Q, %Q, %Q, %d, %d, %d', table_name, column_name, geometry_type_name, srs_id, z, m)
+           FROM gpkg_geometry_columns WHERE table_name = ? COLLATE NOCASE)",
+        share.name);
+    const int shape = share.fields.FindType(FieldType::Geometry);
+    if (registered && shape >= 0)
+      Add(Fill(kShapes, {{"shape", QuoteText(share.fields[shape].name)}, {"registered", *registered}}));
+
+    const String key = QuoteName(share.Info().fields[share.Info().objectId].name);
+    String triggers;
+    SqliteStatement own(connection,
+                        "SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND tbl_name = ? COLLATE NOCASE",
+                        share.name);
+    while (own.Next()) {
+      triggers +=
+          Format("DROP TRIGGER IF EXISTS %s;\n%s;\n", QuoteName(own.Text(0)), Replace(own.Text(1), key, "rowid"));
+    }
+    Add(Fill(kRows, {{"ids", schema::FormGlobalIdsSql(share.name, share.GlobalIdName())},
+                     {"index", QuoteName(Format("kelvo_need_%d", id))},
+                     {"triggers", triggers}}));
+  }
+
+  SqliteConnection& connection;
+  const Share& share;
+  int id;
+};
+
+}  // namespace
+
+void MendSavedTables(SqliteConnection& connection, const std::deque<Share>& shares) {
+  connection.Execute(Fill(kViews, {{"words", WordsOf("t.sql")}}));
+  std::vector<Needs> needs;
+  for (const Share& share : shares) needs.push_back({connection, share, static_cast<int>(needs.size()) + 1});
+  // Triggers name other tables, and SQLite checks them all when one is changed.
+  for (const Needs& table : needs) table.AddTable();
+  for (const Needs& table : needs) {
+    for (const Field& field : table.share.fields) {
+      if (field.type != FieldType::OID) table.AddColumn(field);
+    }
+  }
+  for (const Needs& table : needs) table.AddRows();
+}
+
+}  // namespace kelvo::replicas
