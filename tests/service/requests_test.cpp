@@ -155,11 +155,11 @@ TEST(ChangedDataTest, TheServiceFollowsWhatAnotherProgramDoesToItsTables) {
 TEST(ChangedDataTest, WhileOneTableIsMadeAnewTheOthersAreServed) {
   TestGeodatabase data;
   const auto history = Registration::ArchivingOnly;
-  const auto wells = data.Create(Class("wells").Text("name").History(history));
+  const auto wells = data.Create(Class("wells").Points().Text("name").History(history));
   const auto visits = data.Create(Class("visits").Text("note").Add("well", FieldType::GUID).History(history));
   data.Relate("well_visits", wells, visits, "well");
-  const ServiceOptions options = {.map =
-                                      R"({"tables": [{"id": 0, "source": "wells"}, {"id": 1, "source": "visits"}]})"};
+  const ServiceOptions options = {
+      .map = R"({"layers": [{"id": 0, "source": "wells"}], "tables": [{"id": 1, "source": "visits"}]})"};
   TestService service(data, options);
   const auto status = [](TestService& asked, int layer) {
     return asked.Ask(Format("layers/%d", layer), "query", R"({"where": "1=1"})").status;
@@ -169,7 +169,8 @@ TEST(ChangedDataTest, WhileOneTableIsMadeAnewTheOthersAreServed) {
 
   SqliteConnection program;
   program.Open(data.Path(), SqliteOpen::readWrite);
-  for (const char* step : {"DROP TABLE wells", "CREATE TABLE wells(fid INTEGER PRIMARY KEY, name TEXT)",
+  for (const char* step : {"DROP TABLE wells; DROP TABLE rtree_wells_shape",
+                           "CREATE TABLE wells(fid INTEGER PRIMARY KEY, name TEXT, shape POINT)",
                            "INSERT INTO wells(name) VALUES ('New')"}) {
     SCOPED_TRACE(step);
     program.Execute(step);
@@ -177,6 +178,7 @@ TEST(ChangedDataTest, WhileOneTableIsMadeAnewTheOthersAreServed) {
     for (TestService* asked : {&service, &later}) {
       EXPECT_EQ(status(*asked, 0), 503);
       EXPECT_EQ(status(*asked, 1), 200);
+      EXPECT_EQ(asked->Ask("", "", "{}").status, 200);
     }
     EXPECT_EQ(&service.Service(), first.Get());
   }

@@ -139,7 +139,8 @@ Envelope ClassEdits::GetRecordedExtent(const DatasetEntry& entry) {
 
 Envelope ClassEdits::GetExtent(const DatasetEntry& entry) {
   Envelope extent = ReadExtent(entry);
-  if (extent.IsEmpty()) extent.Union(MeasureExtent(entry));
+  // A table that another program is writing anew has no shapes to measure, or no index yet.
+  if (extent.IsEmpty() && !m_store.IsInMaking(entry.id)) extent.Union(MeasureExtent(entry));
   extent.Union(Pending(entry.id).box);
   return extent;
 }
