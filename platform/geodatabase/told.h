@@ -24,12 +24,12 @@ bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment);
 bool NoteGap(IWorkspace* workspace, std::string_view server, Moment told);
 bool IsInGap(IWorkspace* workspace, Moment moment);
 
-// What a service shows of its layers, by their ids: ShownRows.
+// What a service shows of its layers, by their ids: the number of the table, and the condition.
 using ShownLayers = std::map<int32_t, String>;
 // Since when it has shown that, as far as the file knows. Who was told an earlier generation knows other rows.
 std::map<int32_t, Moment> FindShown(IWorkspace* workspace, std::string_view service, const ShownLayers& shown);
-// Has the file know it; `before` counts for layers of which it knows nothing yet. True: the service has come to show
-// other rows, which counts as an edit.
+// Has the file know it. `before` counts for layers of which it knows nothing yet, and has the names of the tables.
+// True: the service has come to show other rows, which counts as an edit.
 bool NoteShown(IWorkspace* workspace, std::string_view service, const ShownLayers& shown, const ShownLayers& before);
 
 // Whether the past of the table's version has changed later, by an undo or an edit that continued an earlier one: who

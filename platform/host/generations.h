@@ -17,7 +17,7 @@ Moment TellGeneration(IWorkspace* workspace);
 void NoteToldGeneration(IWorkspace* workspace, Moment generation);
 // Sees to it that a file which was put back says so. The others do it too.
 void NoticeBackup(IWorkspace* workspace);
-// What the present service shows of each layer, as ShownRows tells it, and since when: who was told an earlier
+// Since when the present service has shown of each layer what it shows now, see ShownLayers: who was told an earlier
 // generation must query that layer anew. To be asked before any generation is told, since that is how it is noticed.
 std::map<int32_t, Moment> NoteShownRows(IWorkspace* workspace, const std::map<int32_t, String>& shown);
 

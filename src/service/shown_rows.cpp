@@ -11,8 +11,9 @@ std::map<int32_t, Moment> NoteShownRows(const GraphicOrvane& service) {
   std::map<int32_t, String> shown;
   for (const auto& [id, layer] : service.layers.GetDataObjectTables()) {
     IMapLayer* const mapLayer = layer->source.mapLayer;
-    // As an anonymous caller would see them.
-    shown[id] = ShownRows(mapLayer, {});
+    // As an anonymous caller would see them. A table may get another name, but not another number.
+    const String rows = GetRowAccess(mapLayer, {}, Access::Query).Where().Text();
+    shown[id] = Format("%d: %s", layer->source.table->Info()->id, rows);
     // Such rows are seen with the features that they name.
     const OwnershipAccess& rule = mapLayer->Ownership();
     if (IsWrittenByNetwork(*layer) && rule.enabled && !rule.othersMayQuery) shown[id] += " of own features";

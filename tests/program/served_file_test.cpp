@@ -12,6 +12,7 @@
 #include "base/hash.h"
 #include "base/sqlite.h"
 #include "program/outside.h"
+#include "support/gdal.h"
 #include "support/running_program.h"
 #include "support/test_service.h"
 
@@ -158,6 +159,13 @@ TEST_F(ServedFileTest, FollowersAreToldOfOtherRowsWhateverHappensToFileAndNames)
       {"the former map", "town", "spots", some, "come to show other rows", [] {}},
   };
   String generations;
+  const auto tell = [](HttpClient& client) {
+    return client.Get("/", {{"returnUpdates", "true"}}).At("changeTrackingInfo/layerServerGens");
+  };
+  const auto follow = [&](HttpClient& client) {
+    const Parameters since = {{"layers", "0"}, {"layerServerGens", generations}, {"returnIdsOnly", "true"}};
+    return client.Post("/extractChanges", since).body;
+  };
   for (const auto& start : starts) {
     SCOPED_TRACE(start.happens);
     start.change();
@@ -167,15 +175,20 @@ TEST_F(ServedFileTest, FollowersAreToldOfOtherRowsWhateverHappensToFileAndNames)
     const RunningProgram program({map, "--state", state});
     if (!start.answer) continue;
     HttpClient client = program.Service(start.service);
-    const auto tell = [&] {
-      return client.Get("/", {{"returnUpdates", "true"}}).At("changeTrackingInfo/layerServerGens");
-    };
-    if (generations.empty()) generations = tell();
-    const HttpResult changes =
-        client.Post("/extractChanges", {{"layers", "0"}, {"layerServerGens", generations}, {"returnIdsOnly", "true"}});
-    EXPECT_THAT(changes.body, HasSubstr(start.answer));
-    generations = tell();
+    if (generations.empty()) generations = tell(client);
+    EXPECT_THAT(follow(client), HasSubstr(start.answer));
+    generations = tell(client);
   }
+
+  const RunningProgram program({data.Folder() / "town.map.json", "--state", state});
+  HttpClient client = program.Service("town");
+  for (const char* step :
+       {"CREATE TABLE kept AS SELECT * FROM spots; DROP TABLE spots", "ALTER TABLE kept RENAME TO spots"}) {
+    Spatialite(served, step);
+    EXPECT_NE(tell(client), "");
+  }
+  LetRest(served);
+  EXPECT_THAT(follow(client), HasSubstr("adds")) << "It is the same table, though another program has made it anew.";
   EXPECT_THAT(Spatialite(served, "SELECT count(*) FROM gpkg_extensions WHERE table_name = 'kelvo_shown'"),
               ElementsAre("1"));
 }

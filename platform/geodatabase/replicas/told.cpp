@@ -19,7 +19,6 @@ namespace {
 constexpr std::string_view kTables = R"(CREATE TABLE kelvo_told(server TEXT PRIMARY KEY, moment INTEGER NOT NULL);
   CREATE TABLE kelvo_gap(since INTEGER NOT NULL, until INTEGER NOT NULL))";
 
-// `rows` begins with the table's number.
 constexpr std::string_view kShown = R"(CREATE TABLE kelvo_shown(service TEXT, layer INTEGER, rows TEXT NOT NULL,
   since INTEGER NOT NULL, PRIMARY KEY(service, layer)))";
 
@@ -68,8 +67,8 @@ std::optional<Moment> RaiseClockAndNote(Store& store, std::string_view server) {
   }
 }
 
-// A table may get another name.
-String ByNumber(Store& store, std::string_view shown) {
+// From the table's name to its number.
+String InTodaysForm(Store& store, std::string_view shown) {
   const auto [table, condition] = SplitOnce(shown, ": ");
   const DatasetEntryPtr entry = store.GetCatalogue()->Find(table);
   return Format("%d: %s", entry ? entry->id : 0, condition);
@@ -127,11 +126,11 @@ bool IsInGap(IWorkspace* workspace, Moment moment) {
 std::map<int32_t, Moment> FindShown(IWorkspace* workspace, std::string_view service, const ShownLayers& shown) {
   std::map<int32_t, Moment> since;
   if (!MayNote(workspace) || !schema::HasTable(workspace->GetStore().Connection(), "kelvo_shown")) return since;
-  Store& store = workspace->GetStore();
-  SqliteStatement known(store.Connection(), "SELECT layer, rows, since FROM kelvo_shown WHERE service = ?", service);
+  SqliteStatement known(workspace->GetStore().Connection(),
+                        "SELECT layer, rows, since FROM kelvo_shown WHERE service = ?", service);
   while (known.Next()) {
     const auto layer = shown.find(static_cast<int32_t>(known.Integer(0)));
-    if (layer != shown.end() && ByNumber(store, layer->second) == known.Text(1)) {
+    if (layer != shown.end() && layer->second == known.Text(1)) {
       since.emplace(layer->first, known.Integer(2));
     }
   }
@@ -147,7 +146,7 @@ bool NoteShown(IWorkspace* workspace, std::string_view service, const ShownLayer
     change.Start();
     NeedTable(*workspace, "kelvo_shown", kShown);
     for (const auto& [layer, rows] : before) {
-      store.Execute("INSERT OR IGNORE INTO kelvo_shown VALUES(?, ?, ?, 0)", service, layer, ByNumber(store, rows));
+      store.Execute("INSERT OR IGNORE INTO kelvo_shown VALUES(?, ?, ?, 0)", service, layer, InTodaysForm(store, rows));
     }
     const std::map<int32_t, Moment> since = FindShown(workspace, service, shown);
     const Moment now = store.History().State().LastMoment();
@@ -158,7 +157,7 @@ bool NoteShown(IWorkspace* workspace, std::string_view service, const ShownLayer
           INSERT OR REPLACE INTO kelvo_shown
             SELECT ?1, ?2, ?3, iif(ifnull(max(rows <> ?3), 0), ?4, ifnull(max(since), 0))
             FROM kelvo_shown WHERE layer = ?2)",
-                    service, layer, ByNumber(store, rows), now);
+                    service, layer, rows, now);
     }
     showsOthers = QueryNumber(store.Connection(), "SELECT 1 FROM kelvo_shown WHERE since = ?", now) != 0;
     if (showsOthers) CountAsEdit(store, now);
