@@ -169,6 +169,41 @@ TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
   }
 }
 
+TEST(FileSync, InAVersionOfItsOwnTakesAPastedRowForANewOneToo) {
+  for (const bool isInSight : {false, true}) {
+    SCOPED_TRACE(isInSight);
+    WellField data;
+    SyncedService service(data, {{"syncBranchVersionCreationRule", "versionPerDownloadedMap"}});
+    FieldCopy copy = service.TakeOffline(), colleague = service.TakeOffline();
+    const auto versionOf = [&](const FieldCopy& each) {
+      return query<IVersion>(data.Get())->FindVersion(each.Value("SELECT version FROM kelvo_replica"));
+    };
+    colleague.Run(AddWell(1, "His") + AddWell(2, "Same"));
+    service.Synchronize(colleague, R"("reconcileBranchVersion": true)");
+    SetCaller({.user = "ada"});
+    versionOf(colleague)->Post(kDefaultVersionName);
+    if (isInSight) {
+      const auto own = versionOf(copy);
+      EditGuard edit(query<IWorkspace>(own));
+      edit.Start();
+      own->Reconcile(kDefaultVersionName, false, true);
+      edit.Commit();
+    }
+    SetCaller({});
+
+    copy.Run(AddWell(1, "Mine") + AddWell(2, "Same"));
+    ASSERT_EQ(service.SendUpload(copy, R"("reconcileBranchVersion": true)").status, 200);
+    copy.Run("UPDATE wells SET a = 4 WHERE name = 'Mine'");
+    EXPECT_THAT(service.Synchronize(copy, R"("reconcileBranchVersion": true)"), IsEmpty());
+    EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"),
+                UnorderedElementsAre("Near|1", "Other|0", "His|null", "Same|null", "Mine|4"));
+    SetCaller({.user = "ada"});
+    versionOf(copy)->Post(kDefaultVersionName);
+    SetCaller({});
+    EXPECT_THAT(Rows(data.wells, "name, a", "object_id > 4"), UnorderedElementsAre("His|null", "Same|null", "Mine|4"));
+  }
+}
+
 // Older copies lack the triggers that give a copied row an id of its own.
 void DropTriggersOfWells(const FieldCopy& copy) {
   for (const String& name : copy.Rows("SELECT name FROM sqlite_master WHERE type = 'trigger' AND tbl_name = 'wells'")) {

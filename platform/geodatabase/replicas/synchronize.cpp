@@ -95,7 +95,7 @@ class Synchronisation {
     for (Participant& participant : m_participants) {
       if (participant.hearsBack) NoteStrays(m_scope, participant, participant.uploaded, m_moment);
     }
-    m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_moment;
+    m_outcome.summary.moment = m_outcome.summary.first = m_outcome.summary.last = m_uploaded = m_moment;
     if (reconciles) Reconcile();
     Register(true, package.has_value());
     edit.Commit();
@@ -273,8 +273,11 @@ class Synchronisation {
   void NoteAnswer(Replica* stored) {
     // An old record does not know what it has handed out; nothing of it is later than this.
     stored->handedOut = stored->handedOut > 0 ? std::max(stored->handedOut, m_named) : m_moment;
+    // Before a reconcile that has followed.
+    if (m_uploaded > 0 && m_uploaded != m_moment) stored->answers.push_back(m_uploaded);
     stored->answers.push_back(m_moment);
-    if (stored->answers.size() > kMostAnswers) stored->handedOut = std::max(stored->handedOut, stored->answers.front());
+    if (const size_t count = stored->answers.size(); count > kMostAnswers)
+      stored->handedOut = std::max(stored->handedOut, stored->answers[count - kMostAnswers - 1]);
     std::erase_if(stored->answers, [&](Moment answer) { return answer <= stored->handedOut; });
     const auto downloading = std::ranges::find_if(m_participants, &Participant::downloads);
     const bool leavesOut = m_replica.model != SyncModel::PerLayer && downloading != m_participants.end();
@@ -397,7 +400,7 @@ class Synchronisation {
   const ComPtr<IWorkspace> m_version;
   Scope m_scope;
   std::vector<Participant> m_participants;
-  Moment m_moment = 0;
+  Moment m_moment = 0, m_uploaded = 0;
   Moment m_beginning = 0;  // of its own version; 0 in DEFAULT
   Moment m_named = 0;      // the newest generation that the client has shown to have
   UploadOutcome m_outcome;

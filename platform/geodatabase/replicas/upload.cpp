@@ -279,11 +279,7 @@ class TableUpload {
   // Whether the client has had the row that bears this id here, or has sent it.
   bool HasHad(const String& globalId, Moment first) const {
     if (m_own.strays.contains(globalId) || m_own.withdrawn.contains(globalId)) return true;
-    if (first > m_own.heard) {
-      // What was posted from a version may bear a later moment than its upload.
-      return VersionOfRows(m_info, m_scope.Version().State()) != 0 || first <= m_own.handedOut ||
-             std::ranges::count(m_own.answers, first) > 0;
-    }
+    if (first > m_own.heard) return first <= m_own.handedOut || std::ranges::count(m_own.answers, first) > 0;
     return m_held.contains(globalId) || !HeldAmong({globalId}).empty();
   }
 
@@ -298,9 +294,12 @@ class TableUpload {
   bool AddsAnother(const SentRow& sent, Moment first) {
     if (!MeansAnother(sent, first)) return false;
     if (FirstSeen(NewIdFor(sent.globalId)) != 0) return true;
-    const ComPtr<IRow> row = Find(sent.globalId);
-    if (!row) return false;
-    const ComPtr<IRow> original = first > 0 ? m_scope.Open(m_share, first)->GetRows({row->Id()})->NextRow() : nullptr;
+    ComPtr<IRow> row = Find(sent.globalId);
+    const bool isInSight = row != nullptr;
+    if (!isInSight) row = FindInDefault(sent.globalId);
+    if (!row) return first > m_own.heard;
+    const ComPtr<IRow> original =
+        first > 0 && isInSight ? m_scope.Open(m_share, first)->GetRows({row->Id()})->NextRow() : nullptr;
     if (!SaysTheSame(row, sent.values) && !(original && SaysTheSame(original, sent.values))) return true;
     // From now on the client has it, even if it does not hear of that.
     m_own.strays.insert(sent.globalId);
@@ -317,6 +316,13 @@ class TableUpload {
   ComPtr<IRow> Find(const String& globalId) const {
     const std::optional<int64_t> id = m_store.QueryInteger(m_findRow, globalId);
     return id ? m_table->GetRow(*id) : nullptr;
+  }
+
+  // What was posted since the last reconcile is not in sight of a version.
+  ComPtr<IRow> FindInDefault(const String& globalId) const {
+    if (VersionOfRows(m_info, m_scope.Version().State()) == 0) return nullptr;
+    const ComPtr<ITable> table = m_store.At({})->OpenTable(m_info.id);
+    return table->Search({.keyField = m_share.GlobalIdName(), .keys = {globalId}})->NextRow();
   }
 
   // Of the last row that had this global id. 0 when the server has never had one, -1 when it cannot tell or the row is
