@@ -292,7 +292,7 @@ TEST(FileSync, FindsTheEditsInALayerThatAnotherProgramHasSavedOverItself) {
     FieldCopy copy = service.TakeOffline(members);
     const std::vector<String> shapes = data.Sql("SELECT hex(shape) FROM wells");
 
-    copy.Run("UPDATE wells SET name = 'Earlier' WHERE name = 'Missing'");
+    copy.Run("UPDATE wells SET name = 'Earlier' WHERE name = 'Missing'; UPDATE wells SET a = 5 WHERE name = 'Other'");
     // Without the column "a" and one of the rows; another is copied with its id, and a new one has none.
     SaveOver(
         copy, "wells",

@@ -44,6 +44,7 @@ INSERT INTO gpkg_contents(table_name, data_type) SELECT $name, 'attributes'
 
 constexpr std::string_view kColumn = R"(ALTER TABLE $T ADD COLUMN $column $type;
 INSERT INTO kelvo_delta_whole VALUES($id, $field);
+DELETE FROM kelvo_change WHERE table_id = $id AND field = $field;
 )";
 
 // Without its ids the server would take all rows for new ones.
