@@ -95,7 +95,6 @@ struct ReplicaDescription {
   SyncTarget target = SyncTarget::Client;
   SyncDataOptions data;
   String serviceUrl, user;
-  bool sortByRelationships = false;
   // Those made before have no table for pairs that only one side of came along with.
   bool hasPairsOfOneSide = true;
 };

@@ -443,6 +443,24 @@ TEST(FileSync, FollowsRowsIntoAndOutOfTheFilterWithAllThatHangsOnThem) {
   }
 }
 
+TEST(FileSync, KeepsToTheTransformationOfTheCopy) {
+  WellField data;
+  SyncedService service(data);
+  std::set<String> places;
+  // The first goes between other references.
+  for (const char* transformations : {"[1672, 1172]", "[1173]"}) {
+    FieldCopy copy =
+        service.TakeOffline(Format(R"("replicaSR": 4267, "inSR": 3857, "datumTransformations": %s)", transformations));
+    const auto place = [&] { return copy.Value("SELECT hex(shape) FROM wells WHERE object_id = 1"); };
+    const String before = place();
+    EXPECT_TRUE(places.insert(before).second) << transformations;
+    data.Sql("UPDATE wells SET name = name || '.'");
+    service.Synchronize(copy);
+    EXPECT_EQ(place(), before) << transformations;
+    EXPECT_THAT(copy.Value("SELECT name FROM wells WHERE object_id = 1"), testing::EndsWith("."));
+  }
+}
+
 TEST(FileSync, RowsThatLieOutsideGoWhenTheServerDeletesThem) {
   WellField data;
   SyncedService service(data);

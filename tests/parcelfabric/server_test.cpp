@@ -376,6 +376,7 @@ TEST_F(ParcelServer, MergesClipsAndTransfers) {
 
 TEST_F(ParcelServer, CopiesMovesAndDeletesParcels) {
   land.Set(west, {{"owner", "Miller"}});
+  land.Set(land.Find("tax_lines").front(), {{"LabelPosition", 2}});
   const String toLots = Format(R"("targetParcelType": "%s", "targetParcelSubtype": 2)", land.Layer("lots"));
   land.Do("duplicateParcels", Format(R"("parcels": %s, %s, "repeatCount": 3, "updateField": "Name", "startValue": 10,
       "incrementValue": 5, "parcelFieldMap": [1, {"sourceLayerId": "%s", "sourceField": "owner", "targetLayerId": "%s",
@@ -389,8 +390,9 @@ TEST_F(ParcelServer, CopiesMovesAndDeletesParcels) {
   EXPECT_THAT(land.Now("lots", "global_id, use", ""), ElementsAre(GuidText(east.id) + "|2"));
 
   land.Do("copyLinesToParcelType", Format(R"("parentParcels": %s, %s, "markParentAsHistoric": true,
-      "useSourcePolygonAttributes": true, "attributeOverrides": {"Name": "new"})",
+      "useSourcePolygonAttributes": true, "useSourceLineAttributes": true, "attributeOverrides": {"Name": "new"})",
                                           land.List({west}), toLots));
+  EXPECT_THAT(land.Now("lots_lines", "LabelPosition", "LabelPosition = 2"), SizeIs(1));
   EXPECT_THAT(land.Now("lots", "owner, Name, use", "IsSeed = 1"), ElementsAre("Miller|new|2"));
   EXPECT_THAT(land.ParcelsNow("tax"), IsEmpty());
 }
@@ -434,13 +436,14 @@ TEST_F(ParcelServer, AdjustsByLeastSquares) {
     return land.Now("land_adjustment_vectors", "PointId", "").size();
   };
   const auto apply = [&](double tolerance) {
-    land.Do("applyLeastSquaresAdjustment", Format(R"("movementTolerance": %g)", tolerance));
+    land.Do("applyLeastSquaresAdjustment", Format(R"("movementTolerance": %g, "updateAttributes": true)", tolerance));
     return ShapesIn(land.Edited("tax")).front().Bounds().xMax;
   };
   EXPECT_EQ(analyze("consistency_check"), 0u);
   EXPECT_EQ(analyze("WEIGHTED_LEAST_SQUARES"), 1u);
   EXPECT_EQ(apply(0.6), 20);
   EXPECT_NEAR(apply(0.01), 20.5, 0.001);
+  EXPECT_NEAR(ParseNumber(land.Now("tax", "CalculatedArea").front()).value_or(0), 405, 0.001);
 }
 
 TEST_F(ParcelServer, RunsJobsInThePlainProgram) {

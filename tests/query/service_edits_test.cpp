@@ -19,8 +19,9 @@ class ServiceEditsTest : public ::testing::Test {
   };
 
   ServiceEditsTest() {
-    const auto posts =
-        town.Create(Class("Posts").Points().Text("name").Tracked().History(Registration::BranchVersioned));
+    Class ofPosts = Class("Posts").Points().Text("name").Double("height");
+    ofPosts.info.fields[ofPosts.info.fields.Find("height")].scale = 1;
+    const auto posts = town.Create(ofPosts.Tracked().History(Registration::BranchVersioned));
     town.Create(Class("spares").Text("name").Tracked().History(Registration::BranchVersioned));
     Insert(posts, {{"name", "gone"}, {"shape", Point(1, 1)}});
     Insert(posts, {{"name", "before"}, {"shape", Point(2, 2)}});
@@ -31,7 +32,7 @@ class ServiceEditsTest : public ::testing::Test {
     edit.Start();
     tracker->Start();
     Insert(posts, {{"name", "a"}, {"shape", Point(111319.49079327357, 0)}});
-    Insert(posts, {{"name", "b"}});
+    Insert(posts, {{"name", "b"}, {"height", 2.34}});
     Update(posts, 2, {{"name", "after"}});
     Delete(posts, 1);
     Insert(town.Open("spares"), {{"name", "unpublished"}});
@@ -72,6 +73,13 @@ TEST_F(ServiceEditsTest, TellsTheRowsOfPublishedDatasets) {
   EXPECT_NEAR(ParseNumber(JsonAt(told.features, "adds/0/geometry/coordinates/0")).value_or(0), 1, 1e-9);
   EXPECT_EQ(JsonAt(Tell(published[0], 4).features, "spatialReference/code"), "3857");
   EXPECT_THAT(service->log.Texts(), testing::Contains(testing::StartsWith("Null or invalid spatial reference")));
+}
+
+TEST_F(ServiceEditsTest, RoundsToTheScaleOfAFieldWhereTheSettingsSaySo) {
+  EXPECT_EQ(JsonAt(Tell(published.at(0), 4).features, "adds/1/attributes/height"), "2.34");
+  service.emplace(town, ServiceOptions{.map = R"({"layers": [{"id": 4, "source": "Posts"}]})",
+                                       .properties = {{"applyScaleToFloatingPointFieldsInJSONServiceEdits", "true"}}});
+  EXPECT_EQ(JsonAt(Tell(published.at(0), 4).features, "adds/1/attributes/height"), "2.3");
 }
 
 TEST_F(ServiceEditsTest, ABudgetThatIsTooSmallGivesNoPartOfThem) {

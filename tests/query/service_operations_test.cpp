@@ -24,6 +24,9 @@ TEST_F(ServiceOperationsTest, QueriesLayersInTheOrderOfTheirIds) {
   EXPECT_EQ(features.At("exceededTransferLimit"), "absent");
   EXPECT_THAT(features.body, Not(HasSubstr("secret")));
   EXPECT_EQ(service.Ask("", "query", "{}").body, R"({"layers":[]})");
+  // Its other name.
+  EXPECT_EQ(service.Ask("", "query", R"({"layerDefinitions": "1:text = 'first'", "returnCountOnly": true})").body,
+            R"({"layers":[{"id":1,"count":1}]})");
 }
 
 TEST_F(ServiceOperationsTest, LayersShareOneLimitAndACutAnswerSaysSo) {

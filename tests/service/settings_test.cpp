@@ -117,6 +117,33 @@ TEST_F(SettingsTest, WhatCannotBeReadIsTold) {
   }
 }
 
+TEST_F(SettingsTest, FieldsComeInTheOrderOfTheMapOrOfTheTable) {
+  for (const auto& [followsMap, first] : {std::pair{"true", "NOTE"}, {"false", "object_id"}}) {
+    TestService service(town, {.map = R"({"layers": [{"id": 0, "source": "Wells",
+                                         "fields": [{"name": "NOTE"}, {"name": "object_id"}]}]})",
+                               .properties = {{"ensureTableColumnsOrderPreserved", followsMap}}});
+    EXPECT_EQ(service.Ask("layers/0").At("fields/0/name"), first);
+  }
+}
+
+TEST_F(SettingsTest, DescribeDataWithoutHistoryAsTheOwnerWants) {
+  for (const char* isOffered : {"true", "false"}) {
+    const Settings settings = {{"allowDisconnectedEditingForNVDataWithoutChangeTracking", isOffered}};
+    EXPECT_EQ(TestService(town, {.properties = settings}).Ask("").At("supportsDisconnectedEditing"), isOffered);
+  }
+}
+
+TEST_F(SettingsTest, WithoutEffectAreToldInTheLog) {
+  const BareService service(town,
+                            {{"realm", "north"},
+                             {"filterDifferencesByRelationships", "true"},
+                             {"canUseTopologicalSortForRelationshipOrdering", "true"}},
+                            {{"maxCacheAge", "60"}});
+  for (const char* line : {"Realm is north. ", "filterDifferencesByRelationships = true.",
+                           "canUseTopologicalSortForRelationshipOrdering = true.", "maxCacheAge = 60."})
+    EXPECT_THAT(service.log.Texts(), Contains(line));
+}
+
 TEST_F(SettingsTest, ZDefaultReachesOnlyLayersWithZAndIsNeverNaN) {
   for (const auto& [text, value] : {std::pair{"12.5", 12.5}, {"NaN", 0}, {"high", 0}}) {
     const BareService service(town, {{"enableZDefaults", "true"}, {"zDefaultValue", text}});

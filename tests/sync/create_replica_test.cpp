@@ -143,6 +143,10 @@ TEST(CreateReplica, OfTraditionalDataMayHaveATableTwiceUnlessItUploads) {
   constexpr char kBoth[] = R"("layers": [0, 1])";
   EXPECT_THAT(OfflineService(data, {}, kOfflineCapabilities, kTwice).CreateReplica(kBoth).Error(),
               HasSubstr("Sync Direction: bidirectional (derived from service capabilities) is not supported."));
+  EXPECT_THAT(OfflineService(data, {{"allowMultiLayersPerFeatureClassForSync", "false"}}, "Query,Sync", kTwice)
+                  .CreateReplica(kBoth)
+                  .Error(),
+              HasSubstr("Multiple layers are referencing a dataset"));
   OfflineService reading(data, {}, "Query,Sync", kTwice);
   const auto copy = TestGeodatabase::CopyOf(reading.FileOf(reading.CreateReplica(kBoth)));
   EXPECT_THAT(Rows(copy.Open("wells"), "name"), ElementsAre("Other"));
@@ -164,6 +168,11 @@ TEST(CreateReplica, UploadsOnlyForThoseWhoMayEdit) {
       {"Query,Sync", {}, ownerUploads, R"("syncDirection": "bidirectional")", "download"},
       {"Query,Sync", owner, {}, "", "download"},
       {"Query,Sync", owner, ownerUploads, "", "bidirectional"},
+      {"Query,Sync",
+       {},
+       {{"allowBranchVersionedSync", "false"}},
+       "",
+       "Branch versioned data is not supported for sync."},
       {"Query,Sync,Update", {}, {}, R"("targetType": "server")", "download"},
       {"Query,Sync,Update", {}, {}, forServer, "bidirectional"},
       {"Query,Sync,Update",
@@ -209,8 +218,9 @@ TEST(ReplicaVersions, EachDownloadOfTraditionalDataHasOneThatGoesWithIt) {
   service.caller.user = "anna.maria.longname.x";
   const Answer created = service.CreateReplica(R"("replicaName": "north")");
   ASSERT_THAT(Versions(data), ElementsAre(MatchesRegex("anna_maria_lon_t_[0-9]{13}"))) << created.body;
-  EXPECT_EQ(service.Ask("replicas", "", R"({"returnVersion": true})").At("items/*/replicaVersion"),
-            "anna.maria.longname.x." + Versions(data)[0]);
+  const Answer listed = service.Ask("replicas", "", R"({"returnVersion": true, "returnLastSyncDate": true})");
+  EXPECT_EQ(listed.At("items/*/replicaVersion"), "anna.maria.longname.x." + Versions(data)[0]);
+  EXPECT_EQ(listed.At("items/*/lastSyncDate"), data.Sql("SELECT synced FROM kelvo_replica").at(0));
 
   const Answer again = service.CreateReplica(R"("replicaName": "north")");
   EXPECT_EQ(again.status, 400);
@@ -310,6 +320,16 @@ TEST(Replicas, AreSeenAndUnregisteredByTheirOwnersAndTheServicesOwner) {
   EXPECT_EQ(service.Ask("replicas/" + ofAda).At("replicaOwner"), "ada");
   EXPECT_EQ(unregister(ofAda).status, 200);
   EXPECT_EQ(service.Ask("replicas").body, "[]");
+}
+
+TEST(Replicas, BelongToTheServiceUnderEveryHostNameUnlessItsSettingsSayOtherwise) {
+  const WellField data;
+  for (const auto& [ignoresHost, status] : {std::pair{"false", 401}, {"true", 200}}) {
+    OfflineService service(data, {{"ignoreServiceDomainForReferenceReplicaValidation", ignoresHost}});
+    const String id = service.CreateReplica().At("replicaID");
+    data.Sql("UPDATE kelvo_replica SET service_url = replace(service_url, '://', '://old.')");
+    EXPECT_EQ(service.Ask("", "unregisterReplica", Format(R"({"replicaID": "%s"})", id)).status, status);
+  }
 }
 
 TEST(Replicas, WaitForOtherWritersAndThenAskToTryAgain) {

@@ -111,8 +111,11 @@ TEST_F(Merging, ConflictsShowThreeStatesAndKeepTheirMarks) {
   EXPECT_EQ(answer.At("conflicts/0/deleteUpdateConflicts"), "absent");
 
   EXPECT_EQ(Ask(plan.address).At("hasUninspectedConflicts"), "true");
-  EXPECT_EQ(InSession(plan, "inspectConflicts", R"(, "inspectAll": true)").body, "{}");
-  EXPECT_EQ(Ask(plan.address).At("hasUninspectedConflicts"), "false");
+  for (const char* isInspected : {"true", "false"}) {
+    const String all = Format(R"(, "inspectAll": true, "setInspected": %s)", isInspected);
+    EXPECT_EQ(InSession(plan, "inspectConflicts", all).body, "{}");
+    EXPECT_NE(Ask(plan.address).At("hasUninspectedConflicts"), isInspected);
+  }
 }
 
 TEST_F(Merging, AnAttachmentThatWouldBeLostIsAConflictAndComesBackWithItsRow) {

@@ -115,6 +115,9 @@ TEST_F(Sessions, LocksAreListedByFilters) {
   data.Sql("UPDATE kelvo_session SET locked = locked - 25 * 3600000 WHERE owner = 'bob'");
   EXPECT_EQ(owners("{}"), "ann");
   EXPECT_EQ(owners(R"({"includeExpiredLocks": true})"), "bob,ann");
+  data.Sql("UPDATE kelvo_version SET hidden = 1 WHERE name = 'plan'");
+  EXPECT_EQ(owners("{}"), "");
+  EXPECT_EQ(owners(R"({"includeHiddenVersions": true})"), "ann");
 }
 
 TEST_F(Sessions, OneWhoseLockIsPurgedKeepsItsEditsAndMakesNoMore) {

@@ -68,7 +68,6 @@ void ListMembers(auto& member, Replica& replica) {
   member("transformations", description.transformations);
   member("registration", description.registration);
   member("data", description.data);
-  member("sortByRelationships", description.sortByRelationships);
   member("hasPairsOfOneSide", description.hasPairsOfOneSide);
 }
 

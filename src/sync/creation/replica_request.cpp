@@ -97,7 +97,6 @@ ReplicaPlan PlanReplica(const ReplicaRequest& request) {
   description.data = request.data;
   description.serviceUrl = FeatureServiceUrl();
   description.user = CurrentCaller().user;
-  description.sortByRelationships = service.settings.canUseTopologicalSortForRelationshipOrdering;
   plan.options.model = parameters.syncModel;
   ReadPlace(request, wording, description);
 
