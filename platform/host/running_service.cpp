@@ -1,5 +1,6 @@
 #include "host/running_service.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "base/disk_room.h"
@@ -8,6 +9,7 @@
 #include "host/environment.h"
 #include "host/host_log.h"
 #include "host/route_path.h"
+#include "json/parameters.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
@@ -15,6 +17,8 @@ namespace {
 
 // A long query does not hold up the others of its client.
 constexpr unsigned kFewestWorkers = 2;
+
+constexpr char kPictureWidth[] = "w";
 
 size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& service) {
   const int32_t configured = service.workers > 0 ? service.workers : host.workers;
@@ -29,7 +33,7 @@ void LogAccess(const String& service, std::string_view type, const RestRequest& 
                const RestResponse& response, const RequestMeter& meter, WorkKind kind, double seconds) {
   const auto bytes = meter.responseSize > 0 ? meter.responseSize : static_cast<int64_t>(response.body.Bytes().size());
   const auto user = Property<String>(environment, c_serverLoggedInUser).value_or("");
-  const bool isNameless = user.empty() && kind != WorkKind::reading;
+  const bool isNameless = user.empty() && !OnlyReads(kind);
   ServerLogger::LogMessage(
       kLogNotable, "Access", kHostAccessCode, seconds,
       Format("service=%s/%s resource=%s category=%s operation=%s status=%d milliseconds=%.1f bytes=%d user=%s "
@@ -103,11 +107,13 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
   ComPtr<IJSONObject> route;
   for (int32_t i = 0; list && (*list)->Get(i, &route); ++i) {
     const auto callers = Member<String>(route, "callers");
+    const std::vector<String> parameters = Split(Member<String>(route, "parameters").value_or(""), ",");
     routes.push_back({Split(Member<String>(route, "path").value_or(""), "/"),
                       Member<String>(route, "operation").value_or(""),
                       callers == "editors"   ? WorkKind::editing
                       : callers == "holders" ? WorkKind::holding
-                                             : WorkKind::reading});
+                                             : WorkKind::reading,
+                      std::ranges::count(parameters, kPictureWidth) > 0});
   }
 }
 
@@ -171,12 +177,13 @@ RestResponse RunningService::Serve(std::string_view type, const RestRequest& req
 RestResponse RunningService::Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
                                     const HasLeft& hasLeft) {
   const Route* route = FindRoute(type, request);
-  const WorkKind kind = route ? route->kind : WorkKind::reading;
+  WorkKind kind = route ? route->kind : WorkKind::reading;
+  if (route && route->takesWidth && IsGiven(TryParseJSON(request.input), kPictureWidth)) kind = WorkKind::resizing;
   // An edit runs to its end, whoever still listens.
-  ClientWatch watch(route && kind == WorkKind::reading ? &hasLeft : nullptr);
+  ClientWatch watch(route && OnlyReads(kind) ? &hasLeft : nullptr);
   return Serve(type, request, kind, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
     std::optional<SortingLimit> limit;
-    if (kind == WorkKind::reading) limit.emplace();
+    if (OnlyReads(kind)) limit.emplace();
     return instance.Handle(type, request, environment, meter, &watch);
   });
 }

@@ -35,6 +35,7 @@ class RunningService {
     std::vector<String> path;
     String operation;
     WorkKind kind = WorkKind::reading;
+    bool takesWidth = false;  // of a picture that it gives
   };
 
   const Route* FindRoute(std::string_view type, const RestRequest& request) const;

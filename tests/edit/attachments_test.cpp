@@ -162,6 +162,7 @@ TEST(AttachmentOperations, RefusalsChangeNothing) {
       {"layers/1/features/x", "deleteAttachments", "{}", 500, "Layer or table does not support attachments."},
       {"layers/0/features/1", "updateAttachment", file, 404, "attachment id missing."},
       {"layers/0/features/1", "addAttachment", "{}", 400, "Attachment file not found."},
+      {"layers/0/features/1", "addAttachment", R"({"attachment": "@a.jpg"})", 400, "-F attachment=@photo.jpg"},
       {"layers/0/features/1", "addAttachment", R"({"uploadId": "https://example.org/a"})", 500, "cannot be a URL"},
       {"layers/0/features/9", "addAttachment", file, 400, "could not be added"},
       {"layers/0/features/1", "deleteAttachments", R"({"attachmentIds": "1,9", "rollbackOnFailure": true})", 400,

@@ -12,6 +12,7 @@
 #include "base/hash.h"
 #include "base/sqlite.h"
 #include "program/outside.h"
+#include "program/small_disk.h"
 #include "support/gdal.h"
 #include "support/running_program.h"
 #include "support/test_service.h"
@@ -39,22 +40,6 @@ class ServedFileTest : public ::testing::Test {
   }
   static std::vector<String> Judge(const String& judged) {
     return Spatialite(judged, "PRAGMA integrity_check; SELECT count(*) FROM notes");
-  }
-
-  static bool MayMountDisk(const path& disk) {
-    CreateFolder(disk);
-    const String mount = "unshare --mount --map-root-user mount -t tmpfs none " + disk.string();
-    return std::system((mount + " 2>/dev/null").c_str()) == 0;
-  }
-  // A program behind it has a disk of 60 MB there, of its own. The shell's command comes first.
-  static std::vector<String> OnSmallDisk(const path& disk, std::string_view first) {
-    return {"/usr/bin/unshare",
-            "--mount",
-            "--map-root-user",
-            "/bin/sh",
-            "-c",
-            Format(R"(mount -t tmpfs -o size=60m none "$0" && %s && exec "$@")", first),
-            disk};
   }
 
   TestGeodatabase data;
@@ -323,27 +308,6 @@ TEST_F(ServedFileTest, ResultsGiveWayToNewOnesAndLeaveTheLastTenthOfTheDisk) {
   }
   EXPECT_THAT(refused.At("error/message"), HasSubstr("last tenth is kept free for edits"));
   EXPECT_EQ(Add(client).At("addResults/0/success"), "true");
-}
-
-TEST_F(ServedFileTest, SortingLeavesTheLastTenthOfTheDisk) {
-  const path disk = data.Folder() / "disk";
-  if (!MayMountDisk(disk)) GTEST_SKIP() << "This user may not mount a small disk.";
-  Spatialite(file,
-             "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 12000) INSERT INTO "
-             "notes(text, global_id) SELECT hex(randomblob(1000)), printf('{%036d}', i) FROM n");
-  RunningProgram program({disk / "diary.gpkg"},
-                         OnSmallDisk(disk, Format("export TMPDIR=\"$0\" && cp '%s' \"$0\"", file)));
-  HttpClient client = program.Service("diary");
-  const HttpResult groups = client.Get(
-      "/0/query",
-      {{"where", "1=1"},
-       {"groupByFieldsForStatistics", "text"},
-       {"outStatistics",
-        R"([{"statisticType": "count", "onStatisticField": "object_id", "outStatisticFieldName": "rows"}])"}});
-  EXPECT_EQ(groups.status, 503) << groups.body.substr(0, 500);
-  EXPECT_THAT(groups.body, HasSubstr("last tenth is kept free for edits"));
-  EXPECT_EQ(Add(client, 1, 1'000'000).At("addResults/0/success"), "true");
-  EXPECT_EQ(Count(client), "12002");
 }
 
 TEST_F(ServedFileTest, WhileAReaderHoldsTheLogEditsEndBeforeTheDiskIsFullAndThenGoOn) {

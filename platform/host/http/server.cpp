@@ -128,6 +128,9 @@ bool SendFile(HttpConnection& connection, IStream* file, uint64_t size) {
   return true;
 }
 
+// By the client, the disk or the clock. It may have been at work on any amount.
+bool WasBrokenOff(int32_t status) { return status == 499 || status == 503 || status == 504; }
+
 // Null when there is no room for it.
 ComPtr<IStream> MoveToDisk(std::string_view bytes) {
   ComPtr<IStream> file;
@@ -226,7 +229,7 @@ class OwnServer final : public HttpServer {
       ArrivedRequest request(head, connection, Port(), m_bodyRoom);
       answer = Answer(request, activity);
       hasUnreadInput = request.HasUnreadBody();
-      wasLarge = request.WasLarge() || answer.bytes.Bytes().size() >= kLargeMessage;
+      wasLarge = request.WasLarge() || answer.bytes.Bytes().size() >= kLargeMessage || WasBrokenOff(answer.status);
     }
     const bool staysConnected = !hasUnreadInput && head.StaysConnected();
     const bool sent = Send(connection, std::move(answer), head.Method() != "HEAD", staysConnected);

@@ -17,8 +17,11 @@
 namespace kelvo {
 
 // What may have to wait for the write lock, for as long as another program writes, has places of its own: so reading
-// goes on. And replicas take long, so edits do not share theirs with them.
-enum class WorkKind { reading, editing, holding };
+// goes on. And replicas take long, so edits do not share theirs with them. Resizing reads, but waits for another
+// process that makes the picture smaller.
+enum class WorkKind { reading, editing, holding, resizing };
+
+constexpr bool OnlyReads(WorkKind kind) { return kind == WorkKind::reading || kind == WorkKind::resizing; }
 
 // Late: no worker came free in time. Refused: none has an instance, or the pool is closed.
 enum class WorkEnd { done, late, refused };
