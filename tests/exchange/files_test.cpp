@@ -338,8 +338,9 @@ TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
   WellField data;
   SyncedService service(data);
   for (const char* sql : {
-           "CREATE TABLE new AS SELECT object_id + 9 AS fid, shape, name, a, global_id FROM wells; DROP TABLE wells; "
-           "ALTER TABLE new RENAME TO Wells",
+           "CREATE TABLE new AS SELECT object_id + 9 AS fid, shape AS \"the \"\"place\"\"\", name, a AS \"not a\", "
+           "global_id FROM wells; DROP TABLE wells; ALTER TABLE new RENAME TO Wells; "
+           "UPDATE gpkg_geometry_columns SET column_name = 'the \"place\"' WHERE table_name = 'wells'",
            "ALTER TABLE wells RENAME TO old",
            "DROP TABLE wells; DELETE FROM gpkg_contents WHERE table_name = 'wells'; "
            "DELETE FROM gpkg_geometry_columns WHERE table_name = 'wells'",
@@ -805,6 +806,7 @@ TEST(FileSync, OfACopyThatCannotGoOnHandsInItsWorkForANewOne) {
       SELECT global_id, name, a, b FROM old.wells WHERE global_id NOT IN (SELECT global_id FROM wells))");
   service.Synchronize(next);
   old.Run("UPDATE kelvo_delta SET direction = 0");
+  EXPECT_EQ(old.Value("SELECT replica || direction FROM kelvo_delta"), next.Id() + "0");
   EXPECT_THAT(service.Synchronize(old, R"("syncDirection": "upload")"), IsEmpty());
   service.Synchronize(next);
   EXPECT_THAT(next.Rows("SELECT name, a FROM wells ORDER BY name"), ElementsAre("Mine|5", "Near|5"));

@@ -6,34 +6,31 @@
 namespace kelvo::replicas {
 namespace {
 
-// The words of a table's definition, each between blanks. A type that ends its column or has a length is none.
-String WordsOf(std::string_view sql) {
-  return Format(
-      R"(replace(replace(replace(replace(lower(' ' || %s), char(10), ' '), '"', ' '), '(', '( '), ',', ', '))", sql);
-}
-
 // kelvo_need has what each table needs, in this order. Where it `lacks` a column, it gets that, or its column of shapes
 // that name. SQLite checks every trigger when a column is renamed, and knows no function of those that keep a spatial
-// index. A view that read a pragma would keep our own service from changing any table of the file.
+// index. A view that read a pragma would keep our own service from changing any table of the file; so the definition is
+// searched for the names, with quotes and without. There a type that ends its column or has a length is none.
 constexpr std::string_view kViews = R"(
 ALTER TABLE kelvo_delta RENAME TO kelvo_client;
 CREATE TABLE kelvo_delta_whole(table_id INTEGER, lacked TEXT);
 CREATE TABLE kelvo_need(table_id INTEGER, name TEXT COLLATE NOCASE, lacks TEXT, sql TEXT, renaming TEXT);
 CREATE VIEW kelvo_delta AS SELECT replica, server_gen, sibling_gen, direction, target, ifnull((
   WITH mending(place, sql) AS (
-    SELECT n.rowid, coalesce(replace(n.renaming, '<shape>', g.column_name), n.sql) FROM kelvo_need n
+    SELECT n.rowid, coalesce(replace(n.renaming, '<shape>', replace(g.column_name, '"', '""')), n.sql) FROM kelvo_need n
     LEFT JOIN sqlite_master t ON t.type = 'table' AND n.name = t.name
     LEFT JOIN gpkg_geometry_columns g ON n.name = g.table_name
     WHERE ('kelvo_log_' || n.table_id || '_update ' || n.name) COLLATE NOCASE NOT IN (
       SELECT name || ' ' || tbl_name FROM sqlite_master WHERE type = 'trigger')
-    AND (n.lacks IS NULL OR instr($words, n.lacks) = 0))
+    AND (n.lacks IS NULL OR instr(lower(t.sql), n.lacks) = 0 AND instr(
+      replace(replace(replace(lower(t.sql), char(10), ' '), '(', '( '), ',', ', '), ' ' || trim(n.lacks, '"') || ' ') = 0))
   SELECT 'BEGIN IMMEDIATE;' || char(10) || group_concat(sql, '') || 'COMMIT;' || char(10) FROM (
-    SELECT 0 AS place, 'DROP ' || type || ' "' || name || '";' || char(10) AS sql FROM sqlite_master
+    SELECT 0 AS place, printf('DROP %s "%w";%s', type, name, char(10)) AS sql FROM sqlite_master
       WHERE name LIKE 'rtree@_%' ESCAPE '@' AND (type = 'trigger' OR sql LIKE 'CREATE VIRTUAL%')
       AND EXISTS (SELECT 1 FROM mending)
     UNION ALL SELECT place, sql FROM mending ORDER BY place)), '') || script AS script FROM kelvo_client;
 CREATE TRIGGER kelvo_delta_update INSTEAD OF UPDATE ON kelvo_delta BEGIN UPDATE kelvo_client
-  SET replica = NEW.replica, server_gen = NEW.server_gen, sibling_gen = NEW.sibling_gen; END;
+  SET replica = NEW.replica, server_gen = NEW.server_gen, sibling_gen = NEW.sibling_gen, direction = NEW.direction,
+    target = NEW.target; END;
 )";
 
 constexpr std::string_view kTable = R"($definition;
@@ -82,8 +79,7 @@ struct Needs {
 
   void Add(std::string_view sql, std::optional<std::string_view> lacks = {},
            std::optional<std::string_view> renaming = {}) const {
-    connection.Execute(Format("INSERT INTO kelvo_need VALUES(?1, ?2, %s, ?4, ?5)", WordsOf("?3 || ' '")), id,
-                       share.name, lacks, sql, renaming);
+    connection.Execute("INSERT INTO kelvo_need VALUES(?, ?, lower(?), ?, ?)", id, share.name, lacks, sql, renaming);
   }
 
   void AddTable() const {
@@ -99,13 +95,13 @@ struct Needs {
           "%s lacks its column %s, by which the server knows its rows. Save it with that column; or drop it, and it "
           "comes back.",
           share.name, field.name);
-      return Add(Fill(kNoGlobalIds, {{"words", QuoteName(words)}}), field.name);
+      return Add(Fill(kNoGlobalIds, {{"words", QuoteName(words)}}), column);
     }
     std::optional<String> renaming;
     if (field.type == FieldType::Geometry)
       renaming = Fill("ALTER TABLE $T RENAME COLUMN \"<shape>\" TO $column;\n", {{"column", column}});
     Add(Fill(kColumn, {{"column", column}, {"type", schema::ColumnType(field)}, {"field", QuoteText(field.name)}}),
-        field.name, renaming);
+        column, renaming);
   }
 
   void AddRows() const {
@@ -139,7 +135,7 @@ struct Needs {
 }  // namespace
 
 void MendSavedTables(SqliteConnection& connection, const std::deque<Share>& shares) {
-  connection.Execute(Fill(kViews, {{"words", WordsOf("t.sql")}}));
+  connection.Execute(kViews);
   std::vector<Needs> needs;
   for (const Share& share : shares) needs.push_back({connection, share, static_cast<int>(needs.size()) + 1});
   // Triggers name other tables, and SQLite checks them all when one is changed.
