@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "geodatabase/history/portions.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"
@@ -21,18 +22,18 @@ String TwinOf(const HistoryColumn& column) {
   return column.inImages + (needsType ? " " + column.affinity : "") + schema::DefaultClause(column.defaultValue);
 }
 
-// The old pages have no global ids, and show the secret from which they were drawn in their place.
-void DrawGlobalIdsAgain(SqliteConnection& connection, const String& table, std::string_view field) {
-  const String name = "c_" + String(field), column = QuoteName(name);
-  if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE", table, name)) return;
+// The old pages have no global ids, and show the secret from which they were drawn in their place. False for others.
+bool OfferGlobalIdsAgain(SqliteConnection& connection, const String& table, const String& name) {
+  if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE", table, name))
+    return false;
   schema::GuidSecret secret;
   {
-    SqliteStatement first(connection, Format("SELECT %s FROM %s LIMIT 1", column, table));
-    if (!first.Next() || first.Type(0) != SqliteType::blob || first.Blob(0).size() != secret.size()) return;
+    SqliteStatement first(connection, Format("SELECT %s FROM %s LIMIT 1", QuoteName(name), table));
+    if (!first.Next() || first.Type(0) != SqliteType::blob || first.Blob(0).size() != secret.size()) return false;
     std::ranges::copy(first.Blob(0), secret.begin());
   }
   schema::OfferRisingGuids(connection, table, secret);
-  connection.Execute(Format("UPDATE %s SET %s = %s()", table, column, schema::kNextGuidFunction));
+  return true;
 }
 
 bool HasRows(SqliteConnection& connection, const ClassHistory& history) {
@@ -141,20 +142,29 @@ void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& 
                                      {{"first", first}, {"images", history.Each(", $image")}, {"values", values}}));
 }
 
-// By the columns that the first rows have, whatever has become of those of the plain table.
+// By the columns that the first rows have, whatever has become of those of the plain table. The limit lets SQLite draw
+// an id for each of them, also for those that have their image.
 void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& history) {
   if (!history.hasFirstRows) return;
-  const String first = FirstRowsOf(history.images);
-  DrawGlobalIdsAgain(connection, first, history.globalIdName);
-  String columns;
+  const String first = FirstRowsOf(history.images), globalId = "c_" + history.globalIdName;
+  const bool isDrawn = OfferGlobalIdsAgain(connection, first, globalId);
+  String columns, values;
   for (SqliteStatement names(connection, "SELECT name FROM pragma_table_info(?)", first); names.Next();) {
-    columns += ", " + QuoteName(names.Text(0));
+    const String column = ", " + QuoteName(names.Text(0));
+    columns += column;
+    values += isDrawn && EqualNoCase(names.Text(0), globalId)
+                  ? Format(", %s() AS %s", schema::kNextGuidFunction, column.substr(2))
+                  : column;
   }
-  connection.Execute(history.Sql(R"(
-      INSERT INTO $H(h_version, h_from, h_deleted $columns) SELECT 0, 0, 0 $columns FROM $first r WHERE $lacks;
-      DELETE FROM gpkg_extensions WHERE table_name = '$first';
-      DROP TABLE $first;)",
-                                 {{"columns", columns}, {"first", first}, {"lacks", LacksImage(history, "r.fid")}}));
+  const String write = history.Sql(
+      R"(
+      INSERT INTO $H(h_version, h_from, h_deleted $columns)
+        SELECT 0, 0, 0 $columns FROM (SELECT 0 $values FROM $first WHERE fid BETWEEN ? AND ? LIMIT -1) r WHERE $lacks)",
+      {{"columns", columns}, {"values", values}, {"first", first}, {"lacks", LacksImage(history, "r.fid")}});
+  ForEachPortion(connection, first, "fid", [&](int64_t from, int64_t to) { connection.Execute(write, from, to); });
+  SqliteTransaction end(connection);
+  connection.Execute(Format("DELETE FROM gpkg_extensions WHERE table_name = '%1'; DROP TABLE %1", first));
+  end.Commit();
 }
 
 }  // namespace kelvo::history

@@ -26,7 +26,8 @@ String WriteFirstImageOfOld(const ClassHistory& history);
 // no delete trigger.
 void CreateFirstImageTriggers(SqliteConnection& connection, const ClassHistory& history);
 
-// Gives all first rows their images, and drops their table.
+// Gives all first rows their images, and drops their table. In portions, unless a transaction is open; what an end in
+// between has left is done by the next call.
 void WriteAllFirstImages(SqliteConnection& connection, const ClassHistory& history);
 
 }  // namespace kelvo::history

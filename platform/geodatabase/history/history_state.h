@@ -50,6 +50,13 @@ struct HistoryState {
   // For each class with shapes that was edited here: how many images may be missing in the index of its past.
   std::map<int32_t, int64_t> unindexed;
 
+  // By dataset; see remade_tables.h. `made` says how, `dataVersion` when that began.
+  struct CopyAhead {
+    String made;
+    int64_t dataVersion = 0;
+  };
+  std::map<int32_t, CopyAhead> copiesAhead;
+
   // Of the open unit of work.
   bool inUnit = false;
   Moment foreignMoment = 0;  // in a file without our clock

@@ -2,6 +2,8 @@
 
 #include <sqlite3.h>
 
+#include <algorithm>
+
 #include "base/caller.h"
 #include "base/log.h"
 #include "geodatabase/each_row.h"
@@ -14,6 +16,7 @@
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/key_triggers.h"
 #include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"
@@ -49,10 +52,26 @@ class AsNobody {
 bool HasHistory(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
 
 // Those that are not whole yet wait for a later unit of work.
-void FindTablesInMaking(Store& store) {
-  for (const DatasetEntryPtr& entry : store.GetCatalogue()->datasets) {
-    if (IsRemade(*entry) && !IsTableFinished(store, *entry)) store.NoteInMaking(entry->id);
+void FindTablesInMaking(HistoryState& state) {
+  for (const DatasetEntryPtr& entry : state.store.GetCatalogue()->datasets) {
+    if (!IsRemade(*entry)) continue;
+    // Our copying has kept the log busy.
+    const bool isReady = !IsMarkedAsUnfinished(state.store, *entry) && HasCopyAhead(state, *entry);
+    if (!isReady && !IsTableFinished(state.store, *entry)) state.store.NoteInMaking(entry->id);
   }
+}
+
+// Where a server has ended while it made them, and nobody needs them any more.
+void DropLeftCopies(HistoryState& state) {
+  std::vector<int32_t> left;
+  for (SqliteStatement copy(state.store.Connection(), R"(
+      SELECT DISTINCT CAST(substr(name, length('kelvo_copy_') + 1) AS INTEGER) FROM sqlite_master
+      WHERE type = 'table' AND name GLOB 'kelvo_copy_*')");
+       copy.Next();) {
+    const DatasetEntryPtr entry = state.store.GetCatalogue()->Find(copy.Integer(0));
+    if (!entry || !state.store.IsInMaking(entry->id)) left.push_back(copy.Integer(0));
+  }
+  for (const int32_t dataset : left) schema::DropCopy(state.store.Connection(), dataset);
 }
 
 // Another program may have added a column or a key, which the triggers do not know yet, or built the table anew.
@@ -60,7 +79,7 @@ void FollowTables(HistoryState& state, bool isOlder) {
   SqliteConnection& connection = state.store.Connection();
   schema::CreateRowCounts(connection);
   if (schema::CreateCopiedIds(connection)) schema::ListOurTables(connection);
-  FindTablesInMaking(state.store);
+  FindTablesInMaking(state);
   FollowChangedTables(state);
   state.FollowCatalogue();
   const CataloguePtr catalogue = state.catalogue;
@@ -87,6 +106,7 @@ void FollowTables(HistoryState& state, bool isOlder) {
     });
   }
   batch.Flush();
+  DropLeftCopies(state);
   state.store.Refresh();
 }
 
@@ -240,6 +260,22 @@ void FollowRows(HistoryState& state, Moment seen) {
 }
 
 }  // namespace
+
+std::optional<std::unique_lock<std::mutex>> PrepareToFollow(HistoryState& state) {
+  static std::mutex s_copying;
+  std::unique_lock turn(s_copying, std::defer_lock);
+  const auto isRemade = [](const DatasetEntryPtr& entry) { return IsRemade(*entry); };
+  if (std::ranges::none_of(state.store.GetCatalogue()->datasets, isRemade)) return turn;
+  if (!turn.try_lock()) return std::nullopt;
+  state.store.Refresh();
+  const CataloguePtr catalogue = state.store.GetCatalogue();
+  for (const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (!IsRemade(*entry) || HasCopyAhead(state, *entry) || !IsTableFinished(state.store, *entry)) continue;
+    // What fails will fail again inside the unit, which tells of it.
+    Ignore(Guarded([&] { CopyAhead(state, *entry); }));
+  }
+  return turn;
+}
 
 void FollowOtherPrograms(HistoryState& state) {
   const AsNobody scope(state);

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <map>
+#include <mutex>
+#include <optional>
 
 #include "geodatabase/history/statements.h"
 
@@ -15,6 +17,10 @@ struct HistoryState;
 namespace history {
 
 struct ClassHistory;
+
+// Before a unit of work that takes in the tables that they have made anew: all of it that needs no lock for long. Until
+// the result goes, other threads leave such tables alone, and get nothing.
+std::optional<std::unique_lock<std::mutex>> PrepareToFollow(HistoryState& state);
 
 // At the beginning of a unit of work, once it has its moment.
 void FollowOtherPrograms(HistoryState& state);

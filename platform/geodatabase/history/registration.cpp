@@ -232,12 +232,15 @@ String Vanished(const ClassHistory& history) {
       "+h_version = 0 AND h_to = $LIVE AND NOT h_deleted AND NOT EXISTS (SELECT 1 FROM $T r WHERE r.$key = $H.fid)");
 }
 
-String WriteDeletes(const ClassHistory& history, std::string_view images) {
-  return history.Sql(R"(
+void WriteDeletes(SqliteConnection& connection, const ClassHistory& history) {
+  connection.Execute(
+      history.Sql(R"(
+      CREATE TEMP TABLE kelvo_gone AS SELECT h_id AS image FROM $H WHERE $vanished;
       INSERT INTO $H(h_version, h_from, h_deleted, fid $columns)
-        SELECT 0, $now, 1, fid $columns FROM $H WHERE $images;
-      UPDATE $H SET h_to = $now WHERE $images;)",
-                     {{"columns", history.Each(", $image")}, {"images", images}, {"now", kLastMoment}});
+        SELECT 0, $now, 1, fid $columns FROM $H WHERE h_id IN (SELECT image FROM temp.kelvo_gone);
+      UPDATE $H SET h_to = $now WHERE h_id IN (SELECT image FROM temp.kelvo_gone);
+      DROP TABLE temp.kelvo_gone;)",
+                  {{"columns", history.Each(", $image")}, {"vanished", Vanished(history)}, {"now", kLastMoment}}));
 }
 
 // `image` finds it among the live ones.
@@ -297,21 +300,21 @@ void WatchOtherKeys(SqliteConnection& connection, const ClassHistory& history) {
   if (FindsRowsByOtherKeys(connection, history)) return;
   WriteAllFirstImages(connection, history);
   IndexOtherKeys(connection, history);
-  connection.Execute(WriteDeletes(history, Vanished(history)));
+  WriteDeletes(connection, history);
 }
 
 // What happened to the table while it had no triggers counts as one edit of DEFAULT, now. Its sequence began anew too,
 // and knows nothing of the ids of deleted rows and of branches.
 void CatchUpWithRows(Store& store, const ClassHistory& history) {
   SqliteConnection& connection = store.Connection();
-  connection.Execute(history.Sql(R"($writeDeletes
+  WriteDeletes(connection, history);
+  connection.Execute(history.Sql(R"(
       UPDATE $H SET h_to = (SELECT last_moment FROM kelvo_geodatabase) FROM $T r
         WHERE r.$key = $H.fid AND $H.h_version = 0 AND $H.h_to = $LIVE AND ($H.h_deleted $ownImages) IS NOT (0 $values);
       INSERT INTO $H(h_version, h_from, h_deleted, fid $images)
         SELECT 0, (SELECT last_moment FROM kelvo_geodatabase), 0, r.$key $values FROM $T r
         WHERE NOT EXISTS (SELECT 1 FROM $H x WHERE x.fid = r.$key AND x.h_version = 0 AND x.h_to = $LIVE);)",
-                                 {{"writeDeletes", WriteDeletes(history, Vanished(history))},
-                                  {"images", history.Each(", $image")},
+                                 {{"images", history.Each(", $image")},
                                   {"ownImages", history.Each(", " + history.images + ".$image")},
                                   {"values", history.Each(", r.$column")}}));
   const int64_t highest = QueryNumber(connection, history.Sql(R"(

@@ -9,10 +9,12 @@
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
+#include "geodatabase/history/portions.h"
 #include "geodatabase/history/row_matching.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/read_transaction.h"
 #include "geodatabase/schema/stored_reference.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/schema/table_layout.h"
@@ -84,10 +86,15 @@ struct Column {
   String before;  // its name in the other program's table; empty for one that this lacks
 };
 
+bool Remembers(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
+
+String RowsOf(int32_t dataset) { return Format("temp.kelvo_row_%d", dataset); }
+
 class TableCopy {
  public:
   TableCopy(HistoryState& state, const DatasetEntry& entry)
-      : m_connection(state.store.Connection()),
+      : m_state(state),
+        m_connection(state.store.Connection()),
         m_entry(entry),
         m_info(*entry.table),
         m_known(ReadKnownFields(m_connection, entry.id)),
@@ -95,6 +102,39 @@ class TableCopy {
         m_missing(FindMissingColumns(state, entry)) {
     m_key = NameOfType(m_known, FieldType::OID);
     if (m_key.empty()) m_key = m_info.objectId < 0 ? "object_id" : m_info.fields[m_info.objectId].name;
+    if (m_info.shape >= 0) m_shape = "t." + QuoteName(m_info.fields[m_info.shape].name);
+  }
+
+  void MakeAhead() {
+    if (FindFormerReference()) return;
+    FindOwnRow();
+    ReadColumns();
+    const HistoryState::CopyAhead ahead{Describe(), DataVersion()};
+    {
+      const schema::ReadTransaction reading(m_connection);
+      FindRows();
+    }
+    CopyRows();
+    if (const Column* shape = ShapeColumn()) schema::IndexCopy(m_connection, m_entry, m_key, shape->name);
+    m_state.copiesAhead[m_entry.id] = ahead;
+  }
+
+  // Whether the copy that was made ahead still holds what their table does.
+  bool IsRight() {
+    if (m_state.copiesAhead.at(m_entry.id).dataVersion == DataVersion()) return true;
+    FindOwnRow();
+    ReadColumns();
+    String values, copies;
+    for (const Column& column : m_columns) {
+      if (column.before.empty()) continue;
+      values += ", " + column.value;
+      copies += ", c." + QuoteName(column.name);
+    }
+    return QueryNumber(m_connection, Sql(R"(
+        SELECT (SELECT count(*) FROM $copy) = (SELECT count(*) FROM $T) AND NOT EXISTS (
+          SELECT 1 FROM $T t LEFT JOIN $rows i ON i.row = $row LEFT JOIN $copy c ON c.$key = i.id
+          WHERE (1 $values) IS NOT (c.$key NOT NULL $copies)))",
+                                         {{"values", values}, {"copies", copies}})) != 0;
   }
 
   void Make() {
@@ -102,16 +142,22 @@ class TableCopy {
     AgreeOnReference();
     FindOwnRow();
     ReadColumns();
-    FindRows();
-    CopyRows();
+    const auto ahead = m_state.copiesAhead.find(m_entry.id);
+    if (ahead == m_state.copiesAhead.end() || ahead->second.made != Describe()) {
+      FindRows();
+      CopyRows();
+    }
+    if (QueryNumber(m_connection, Sql("SELECT (SELECT count(*) FROM $copy) <> (SELECT count(*) FROM $T)")) != 0) {
+      Fail(E_DATABASE, "Not all of its rows could be copied.");
+    }
     Exchange();
-    m_connection.Execute("DROP TABLE temp.kelvo_row");
+    m_connection.Execute(Sql("DROP TABLE $rows"));
+    m_state.copiesAhead.erase(m_entry.id);
   }
 
  private:
-  static constexpr std::string_view kCopy = "kelvo_copy";
-
-  bool Remembers() const { return m_info.registration != Registration::NotVersioned; }
+  int64_t DataVersion() const { return QueryNumber(m_connection, "PRAGMA data_version"); }
+  bool Remembers() const { return history::Remembers(m_entry); }
   bool HasImages(const String& column) const {
     return Remembers() && QueryNumber(m_connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE",
                                       m_history.images, "c_" + column) != 0;
@@ -122,20 +168,26 @@ class TableCopy {
                 {{"T", QuoteName(m_entry.tableName)},
                  {"row", m_row},
                  {"id", std::to_string(m_entry.id)},
-                 {"copy", kCopy},
+                 {"rows", m_rows},
+                 {"copy", m_copy},
                  {"key", QuoteName(m_key)},
                  {"H", m_history.images}});
+  }
+
+  // Null where the new data have the same.
+  ComPtr<ISpatialReference> FindFormerReference() const {
+    if (m_info.shape < 0) return nullptr;
+    ComPtr<ISpatialReference> former = schema::ReferenceOfText(
+        m_connection.QueryValue<String>("SELECT spatial_reference FROM kelvo_dataset WHERE id = ?", m_entry.id)
+            .value_or(""));
+    return !former || SameReference(former, m_entry.reference) ? nullptr : former;
   }
 
   // The past comes into the reference of the new data. A network, a topology or a dataset has one for all that are in
   // it, so there the new data come into that.
   void AgreeOnReference() {
-    if (m_info.shape < 0) return;
-    m_shape = "t." + QuoteName(m_info.fields[m_info.shape].name);
-    const ComPtr<ISpatialReference> former = schema::ReferenceOfText(
-        m_connection.QueryValue<String>("SELECT spatial_reference FROM kelvo_dataset WHERE id = ?", m_entry.id)
-            .value_or(""));
-    if (!former || SameReference(former, m_entry.reference)) return;
+    const ComPtr<ISpatialReference> former = FindFormerReference();
+    if (!former) return;
     const bool canProject = IsUsable(former) && IsUsable(m_entry.reference);
     if (m_entry.parent > 0 || !m_entry.controllers.empty()) {
       const int32_t srsId = schema::WriteSrs(m_connection, former);
@@ -238,6 +290,11 @@ class TableCopy {
     m_columns.push_back({name, schema::ColumnType(known->second.field), std::move(value), known->second.place, ""});
   }
 
+  const Column* ShapeColumn() const {
+    if (m_info.shape < 0) return nullptr;
+    const auto found = std::ranges::find(m_columns, m_info.fields[m_info.shape].name, &Column::before);
+    return found == m_columns.end() ? nullptr : &*found;
+  }
   String MeasureShape(std::string_view measure) const { return Format("%s(%s)", measure, m_shape); }
 
   bool IsUnique(const Column& column) const {
@@ -251,71 +308,95 @@ class TableCopy {
   // For each of their rows the object id and the global id that it is to have. Of two rows with one global id the
   // second is a copy, and so a new one.
   void FindRows() {
-    m_connection.Execute("CREATE TEMP TABLE kelvo_row(row INTEGER PRIMARY KEY, id INTEGER UNIQUE, guid TEXT UNIQUE)");
-    const bool remembersGlobalIds = !m_history.globalIdName.empty() && HasImages(m_history.globalIdName);
+    m_connection.Execute(Sql(R"(
+        DROP TABLE IF EXISTS $rows;
+        CREATE TABLE $rows(row INTEGER PRIMARY KEY, id INTEGER UNIQUE, guid TEXT UNIQUE))"));
     TakeGlobalIds();
+    const bool remembersGlobalIds = !m_history.globalIdName.empty() && HasImages(m_history.globalIdName);
     if (remembersGlobalIds) {
       m_connection.Execute(Sql(R"(
-          UPDATE OR IGNORE temp.kelvo_row SET id = (SELECT h.fid FROM $H h WHERE h.$image = guid AND h.fid > 0
+          UPDATE OR IGNORE $rows SET id = (SELECT h.fid FROM $H h WHERE h.$image = guid AND h.fid > 0
             ORDER BY h.h_version = 0 AND h.h_to = $LIVE DESC, h.h_id DESC LIMIT 1);
-          DELETE FROM temp.kelvo_row WHERE id IS NULL)",
+          DELETE FROM $rows WHERE id IS NULL)",
                                {{"image", QuoteName("c_" + m_history.globalIdName)}}));
       FindRowsByValues();
       TakeGlobalIds();
     }
-    m_connection.Execute(Sql("INSERT OR IGNORE INTO temp.kelvo_row(row) SELECT $row FROM $T t"));
+    m_connection.Execute(Sql("INSERT OR IGNORE INTO $rows(row) SELECT $row FROM $T t"));
     if (!remembersGlobalIds && !m_formerIds.empty()) {
       m_connection.Execute(Sql(R"(
-          UPDATE OR IGNORE temp.kelvo_row SET id = (SELECT CAST($former AS INTEGER) FROM $T t
-            WHERE $row = kelvo_row.row AND CAST($former AS INTEGER) = $former AND CAST($former AS INTEGER) > 0))",
+          UPDATE OR IGNORE $rows AS k SET id = (SELECT CAST($former AS INTEGER) FROM $T t
+            WHERE $row = k.row AND CAST($former AS INTEGER) = $former AND CAST($former AS INTEGER) > 0))",
                                {{"former", m_formerIds}}));
     }
-    const int64_t highest = QueryNumber(
-        m_connection, Sql(R"(
-        SELECT max(id) FROM (SELECT max(id) AS id FROM temp.kelvo_row $ofHistory
-          UNION ALL SELECT max(first + count - 1) FROM kelvo_reserved_ids WHERE dataset = $id))",
-                          {{"ofHistory", Remembers() ? Sql("UNION ALL SELECT max(fid) FROM $H") : String()}}));
-    m_connection.Execute(R"(
-        UPDATE temp.kelvo_row SET id = ? + number FROM (
-          SELECT row AS new, row_number() OVER (ORDER BY row) AS number FROM temp.kelvo_row WHERE id IS NULL)
-        WHERE row = new)",
+    const int64_t highest = std::max(QueryNumber(m_connection, Sql("SELECT max(id) FROM $rows")), HighestId());
+    m_connection.Execute(Sql(R"(
+        UPDATE $rows SET id = ? + number FROM (
+          SELECT row AS new, row_number() OVER (ORDER BY row) AS number FROM $rows WHERE id IS NULL)
+        WHERE row = new)"),
                          highest);
+  }
+
+  // That the history or a reservation has.
+  int64_t HighestId() const {
+    return QueryNumber(m_connection, Sql(R"(
+        SELECT max(id) FROM (SELECT max(first + count - 1) AS id FROM kelvo_reserved_ids WHERE dataset = $id $ofHistory))",
+                                         {{"ofHistory", Remembers() ? Sql("UNION ALL SELECT max(fid) FROM $H") : ""}}));
   }
 
   void TakeGlobalIds() {
     if (m_globalIds.empty()) return;
     m_connection.Execute(Sql(R"(
-        INSERT OR IGNORE INTO temp.kelvo_row(row, guid)
+        INSERT OR IGNORE INTO $rows(row, guid)
           SELECT $row, $guid FROM $T t WHERE $guid NOT NULL ORDER BY $row)",
                              {{"guid", schema::GuidInOurForm(m_globalIds)}}));
+  }
+
+  // What the two sides have in common: their columns in SQL, each after a comma.
+  struct Common {
+    String images, values;
+    std::vector<CellForm> forms;
+  };
+  Common FindCommonColumns() const {
+    Common common;
+    for (const Column& column : m_columns) {
+      const int position = m_info.fields.Find(column.before);
+      if (column.before.empty() || m_info.IsFilled(position) || !HasImages(column.name)) continue;
+      common.images += ", h." + QuoteName("c_" + column.name);
+      common.values += ", " + column.value;
+      common.forms.emplace_back(m_info.fields[position].type);
+    }
+    return common;
   }
 
   // A row without a global id that is known is the one that says the same, wherever it stands: first among the rows as
   // they were last, then among earlier states and deleted rows.
   void FindRowsByValues() {
-    String images, values;
-    std::vector<CellForm> forms;
-    for (const Column& column : m_columns) {
-      const int position = m_info.fields.Find(column.before);
-      if (column.before.empty() || m_info.IsFilled(position) || !HasImages(column.name)) continue;
-      images += ", h." + QuoteName("c_" + column.name);
-      values += ", " + column.value;
-      forms.emplace_back(m_info.fields[position].type);
-    }
+    Common common = FindCommonColumns();
     const bool hasHeights = m_info.shape >= 0 && m_info.fields[m_info.shape].hasZ;
-    RowMatcher matcher(m_connection, std::move(forms), TolerancesOf(m_entry.reference), hasHeights);
-    matcher.AddRows(Sql(
-        "SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM temp.kelvo_row k WHERE k.row = $row) ORDER BY 1",
-        {{"values", values}}));
+    RowMatcher matcher(m_connection, m_rows, std::move(common.forms), TolerancesOf(m_entry.reference), hasHeights);
+    matcher.AddRows(
+        Sql("SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM $rows k WHERE k.row = $row) ORDER BY 1",
+            {{"values", common.values}}));
     const auto match = [&](std::string_view which) {
       matcher.Match(
           Sql(R"(
           SELECT l.fid, l.$globalId $images FROM $H h JOIN $H l ON l.fid = h.fid AND l.h_version = 0 AND l.h_to = $LIVE
-          WHERE +h.h_version = 0 AND h.fid > 0 AND NOT EXISTS (SELECT 1 FROM temp.kelvo_row k WHERE k.id = h.fid) $which)",
-              {{"globalId", QuoteName("c_" + m_history.globalIdName)}, {"images", images}, {"which", which}}));
+          WHERE +h.h_version = 0 AND h.fid > 0 AND NOT EXISTS (SELECT 1 FROM $rows k WHERE k.id = h.fid) $which)",
+              {{"globalId", QuoteName("c_" + m_history.globalIdName)}, {"images", common.images}, {"which", which}}));
     };
     match(Sql("AND h.h_to = $LIVE AND NOT h.h_deleted ORDER BY h.fid"));
     match(Sql("AND (h.h_to < $LIVE OR h.h_deleted) ORDER BY h.h_id DESC"));
+  }
+
+  // All that the copy depends on but for the rows of their table.
+  String Describe() const {
+    const Common common = FindCommonColumns();
+    String made = common.images + common.values;
+    for (const CellForm& form : common.forms) made += Format(" %d", static_cast<int>(form.type));
+    for (const Column& column : m_columns) made += Format("; %s %s %s", column.name, column.definition, column.value);
+    const int64_t lastImage = Remembers() ? QueryNumber(m_connection, Sql("SELECT max(h_id) FROM $H")) : 0;
+    return Format("%s; %d %d", made, lastImage, HighestId());
   }
 
   void CopyRows() {
@@ -326,15 +407,15 @@ class TableCopy {
       names += ", " + QuoteName(column.name);
       values += ", " + column.value;
     }
+    schema::DropCopy(m_connection, m_entry.id);
     m_connection.Execute(Sql("CREATE TABLE $copy($key INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL $definitions)",
                              {{"definitions", definitions}}));
-    m_connection.Execute(Sql(R"(
-        INSERT INTO $copy($key $names) SELECT i.id $values FROM temp.kelvo_row i CROSS JOIN $T t ON $row = i.row
-          ORDER BY i.id)",
-                             {{"names", names}, {"values", values}}));
-    if (QueryNumber(m_connection, Sql("SELECT (SELECT count(*) FROM $copy) <> (SELECT count(*) FROM $T)")) != 0) {
-      Fail(E_DATABASE, "Not all of its rows could be copied.");
-    }
+    const String copy = Sql(R"(
+        INSERT INTO $copy($key $names) SELECT i.id $values FROM $rows i CROSS JOIN $T t ON $row = i.row
+          WHERE i.id BETWEEN ? AND ? ORDER BY i.id)",
+                            {{"names", names}, {"values", values}});
+    ForEachPortion(m_connection, m_rows, "id",
+                   [&](int64_t first, int64_t last) { m_connection.Execute(copy, first, last); });
   }
 
   // What else the other program has made stays. A view that names a column of the former table must not keep the copy
@@ -353,14 +434,13 @@ class TableCopy {
       }
       others.push_back(std::move(sql));
     }
-    const String* shape = nullptr;
-    for (const Column& column : m_columns) {
-      if (m_info.shape >= 0 && column.before == m_info.fields[m_info.shape].name) shape = &column.name;
-    }
-    if (shape) schema::MoveShapeColumn(m_connection, m_entry, *shape);
+    const Column* shape = ShapeColumn();
+    if (shape) schema::MoveShapeColumn(m_connection, m_entry, shape->name);
     m_connection.Execute("PRAGMA legacy_alter_table = ON");
-    const HRESULT exchanged =
-        Guarded([&] { m_connection.Execute(Sql("DROP TABLE $T; ALTER TABLE $copy RENAME TO $T")); });
+    const HRESULT exchanged = Guarded([&] {
+      m_connection.Execute(Sql("DROP TABLE $T; ALTER TABLE $copy RENAME TO $T"));
+      if (shape) schema::TakeIndexOfCopy(m_connection, m_entry, m_key, shape->name);
+    });
     m_connection.Execute("PRAGMA legacy_alter_table = OFF");
     ThrowIfFailed(exchanged);
     for (const String& sql : others) {
@@ -369,12 +449,14 @@ class TableCopy {
     }
   }
 
+  HistoryState& m_state;
   SqliteConnection& m_connection;
   const DatasetEntry& m_entry;
   const TableInfo& m_info;
   const KnownFields m_known;
   const ClassHistory m_history;
   const std::vector<MissingColumn> m_missing;
+  const String m_rows = RowsOf(m_entry.id), m_copy = schema::CopyOf(m_entry.id);
   String m_key;
   std::vector<Column> m_columns;
   // SQL for a row `t` of their table. All but the first are empty where it has no such column.
@@ -414,6 +496,19 @@ String ValueFor(const Field& field, std::string_view column) {
       "iif($column LIKE '____/__/__%', coalesce(strftime('$form', replace(replace($column, '/', '-'), '+00', "
       "'+00:00')), $column), $column)",
       {{"column", column}, {"form", form}});
+}
+
+void CopyAhead(HistoryState& state, const DatasetEntry& entry) {
+  SqliteConnection& connection = state.store.Connection();
+  if (Remembers(entry)) WriteAllFirstImages(connection, ClassHistory::Read(connection, entry.id));
+  TableCopy(state, entry).MakeAhead();
+}
+
+bool HasCopyAhead(HistoryState& state, const DatasetEntry& entry) {
+  if (!state.copiesAhead.contains(entry.id)) return false;
+  if (TableCopy(state, entry).IsRight()) return true;
+  state.copiesAhead.erase(entry.id);
+  return false;
 }
 
 void RemakeTable(HistoryState& state, const DatasetEntry& entry) { TableCopy(state, entry).Make(); }

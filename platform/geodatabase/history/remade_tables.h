@@ -17,6 +17,12 @@ inline bool IsRemade(const DatasetEntry& entry) {
   return entry.table && entry.table->registered && !entry.isView && entry.ourTriggers.empty();
 }
 
+// The copy takes longest, so it is made before the unit of work, in portions between which others may write the file.
+// RemakeTable takes it, unless it would make another one by then.
+void CopyAhead(HistoryState& state, const DatasetEntry& entry);
+// Whether there is one that holds what the table does.
+bool HasCopyAhead(HistoryState& state, const DatasetEntry& entry);
+
 // Also serves a table whose columns have other types than their fields, or that lacks one by which its rows are known.
 // Its triggers and its spatial index are to be made afterwards.
 void RemakeTable(HistoryState& state, const DatasetEntry& entry);

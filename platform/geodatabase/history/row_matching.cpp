@@ -34,9 +34,13 @@ Cell ReadValue(const SqliteStatement& row, int column, const CellForm& form) {
 
 }  // namespace
 
-RowMatcher::RowMatcher(SqliteConnection& connection, std::vector<CellForm> columns, const Tolerances& tolerances,
-                       bool comparesZ)
-    : m_connection(connection), m_columns(std::move(columns)), m_xy(tolerances.xy), m_z(comparesZ ? tolerances.z : 0) {}
+RowMatcher::RowMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns,
+                       const Tolerances& tolerances, bool comparesZ)
+    : m_connection(connection),
+      m_partners(std::move(partners)),
+      m_columns(std::move(columns)),
+      m_xy(tolerances.xy),
+      m_z(comparesZ ? tolerances.z : 0) {}
 
 void RowMatcher::AddRows(const String& sql) {
   for (SqliteStatement row(m_connection, sql); row.Next();) m_rows.push_back({Hash(row, 1), row.Integer(0), 0});
@@ -45,7 +49,7 @@ void RowMatcher::AddRows(const String& sql) {
 }
 
 void RowMatcher::Match(const String& sql) {
-  SqliteStatement enter(m_connection, "INSERT OR IGNORE INTO temp.kelvo_row(row, id, guid) VALUES(?, ?, ?)");
+  SqliteStatement enter(m_connection, Format("INSERT OR IGNORE INTO %s(row, id, guid) VALUES(?, ?, ?)", m_partners));
   for (SqliteStatement row(m_connection, sql); m_left > 0 && row.Next();) {
     const uint64_t hash = Hash(row, 2);
     const auto first = std::ranges::lower_bound(m_rows, hash, {}, &NewRow::hash);

@@ -14,12 +14,14 @@ namespace kelvo::history {
 // without the collection that some programs put round it.
 class RowMatcher {
  public:
-  RowMatcher(SqliteConnection& connection, std::vector<CellForm> columns, const Tolerances& tolerances, bool comparesZ);
+  // `partners` is a table with the columns row, id and guid.
+  RowMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns, const Tolerances& tolerances,
+             bool comparesZ);
 
   // `sql` gives the numbers of the new rows, each with its values.
   void AddRows(const String& sql);
   // `sql` gives object ids and global ids of former rows, each with its values. Each takes the first new row that says
-  // the same and has no partner yet: both ids are entered in temp.kelvo_row, unless the object id stands there already.
+  // the same and has no partner yet: both ids are entered as partners, unless the object id stands there already.
   void Match(const String& sql);
 
  private:
@@ -34,6 +36,7 @@ class RowMatcher {
   uint64_t HashShape(std::string_view stored);
 
   SqliteConnection& m_connection;
+  const String m_partners;
   const std::vector<CellForm> m_columns;
   const double m_xy, m_z;  // m_z is 0 where heights do not count
   std::vector<NewRow> m_rows;

@@ -1,11 +1,8 @@
 #include "geodatabase/schema/catalogue.h"
 
-#include <sqlite3.h>
-
 #include <algorithm>
 #include <set>
 
-#include "base/deadline.h"
 #include "geodatabase/names.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/catalogue_tables.h"
@@ -14,6 +11,7 @@
 #include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/global_ids.h"
+#include "geodatabase/schema/read_transaction.h"
 #include "geodatabase/schema/real_table.h"
 #include "geodatabase/schema/stored_reference.h"
 #include "geodatabase/schema/table_layout.h"
@@ -28,24 +26,6 @@ Guid StoredGuid(std::string_view text) {
   if (!id) Fail(E_INVALIDARG);
   return *id;
 }
-
-// All statements of its lifetime see one state of the file.
-class ReadTransaction {
- public:
-  explicit ReadTransaction(SqliteConnection& connection) : m_connection(connection) {
-    if (connection.InTransaction()) return;
-    connection.Execute("BEGIN");
-    m_started = true;
-  }
-  ~ReadTransaction() {
-    const DeadlineScope unhurried({});
-    if (m_started) sqlite3_exec(m_connection.Handle(), "COMMIT", nullptr, nullptr, nullptr);
-  }
-
- private:
-  SqliteConnection& m_connection;
-  bool m_started = false;
-};
 
 class CatalogueReader {
  public:

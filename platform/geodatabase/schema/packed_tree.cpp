@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "geometry/stored.h"
 
 namespace kelvo::schema {
 namespace {
@@ -119,8 +120,11 @@ class TreePacker {
 void FillTree(SqliteConnection& connection, const String& tree, std::string_view sql) {
   std::vector<TreeCell> cells;
   for (SqliteStatement row(connection, sql); row.Next();) {
-    TreeCell& cell = cells.emplace_back(row.Integer(0));
-    for (int side = 0; side < 4; ++side) cell.box[side] = RoundOutwards(row.Number(1 + side), side % 2 != 0);
+    const Envelope box = TryStoredEnvelope(row.Blob(1)).value_or(Envelope());
+    if (box.IsEmpty()) continue;
+    cells.push_back({row.Integer(0),
+                     {RoundOutwards(box.xMin, false), RoundOutwards(box.xMax, true), RoundOutwards(box.yMin, false),
+                      RoundOutwards(box.yMax, true)}});
   }
   TreePacker(connection, tree).Pack(std::move(cells));
 }

@@ -113,6 +113,8 @@ void CreateTree(SqliteConnection& connection, const String& name) {
   connection.Execute("CREATE VIRTUAL TABLE " + QuoteName(name) + " USING rtree(id, minx, maxx, miny, maxy)");
 }
 
+String TreeOfCopy(int32_t dataset) { return CopyOf(dataset) + "_tree"; }
+
 void CreateSpatialIndex(SqliteConnection& connection, const String& table, const TableInfo& info) {
   const String& column = info.fields[info.shape].name;
   const String name = SpatialIndexName(table, column);
@@ -293,10 +295,8 @@ void FillSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
   const String tree = TreeOf(connection, entry);
   if (tree.empty()) return;
   FillTree(connection, tree,
-           Format("SELECT %1, ST_MinX(%2), ST_MaxX(%2), ST_MinY(%2), ST_MaxY(%2) FROM %3 "
-                  "WHERE %2 NOT NULL AND NOT ST_IsEmpty(%2)",
-                  QuoteName(info.fields[info.objectId].name), QuoteName(info.fields[info.shape].name),
-                  QuoteName(entry.tableName)));
+           Format("SELECT %s, %s FROM %s", QuoteName(info.fields[info.objectId].name),
+                  QuoteName(info.fields[info.shape].name), QuoteName(entry.tableName)));
 }
 
 void MendSpatialIndex(SqliteConnection& connection, const DatasetEntry& entry) {
@@ -336,6 +336,28 @@ void MoveShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, co
                               list),
                        table, before, name);
   }
+}
+
+String CopyOf(int32_t dataset) { return Format("kelvo_copy_%d", dataset); }
+
+void DropCopy(SqliteConnection& connection, int32_t dataset) {
+  connection.Execute(Format("DROP TABLE IF EXISTS %1; DROP TABLE IF EXISTS %2", CopyOf(dataset), TreeOfCopy(dataset)));
+}
+
+void IndexCopy(SqliteConnection& connection, const DatasetEntry& entry, const String& key, const String& shape) {
+  if (TreeOf(connection, entry).empty()) return;
+  SqliteTransaction whole(connection);
+  CreateTree(connection, TreeOfCopy(entry.id));
+  FillTree(connection, TreeOfCopy(entry.id),
+           Format("SELECT %s, %s FROM %s", QuoteName(key), QuoteName(shape), CopyOf(entry.id)));
+  whole.Commit();
+}
+
+void TakeIndexOfCopy(SqliteConnection& connection, const DatasetEntry& entry, const String& key, const String& shape) {
+  const String index = SpatialIndexName(entry.tableName, shape);
+  if (!IsTable(connection, TreeOfCopy(entry.id)) || !IsTable(connection, index)) return;
+  connection.Execute(Format("DROP TABLE %1; ALTER TABLE %2 RENAME TO %1", QuoteName(index), TreeOfCopy(entry.id)));
+  CreateSpatialTriggers(connection, entry.tableName, index, shape, key);
 }
 
 void IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique) {

@@ -35,6 +35,15 @@ void DropRealTable(SqliteConnection& connection, const DatasetEntry& entry);
 // For a table that is about to have its shapes in a column of that name: GeoPackage's tables say so, and the spatial
 // index is an empty one, for MendSpatialIndex.
 void MoveShapeColumn(SqliteConnection& connection, const DatasetEntry& entry, const String& name);
+
+// A table that another program has made anew is copied into one beside it, which then takes its name and its place.
+String CopyOf(int32_t dataset);
+// With its spatial index, if there is one.
+void DropCopy(SqliteConnection& connection, int32_t dataset);
+// If the table has a spatial index, which may take that of the copy afterwards.
+void IndexCopy(SqliteConnection& connection, const DatasetEntry& entry, const String& key, const String& shape);
+void TakeIndexOfCopy(SqliteConnection& connection, const DatasetEntry& entry, const String& key, const String& shape);
+
 // An index on this field alone, unless there is one.
 void IndexField(SqliteConnection& connection, const DatasetEntry& entry, int field, bool unique);
 

@@ -12,6 +12,7 @@
 #include "base/log.h"
 #include "base/write_access.h"
 #include "geodatabase/history/changed_tables.h"
+#include "geodatabase/history/other_programs.h"
 #include "geodatabase/history/remade_tables.h"
 #include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/schema/cell_types.h"
@@ -287,6 +288,9 @@ void Store::FollowNews() noexcept {
     // Others go on writing, and answering, meanwhile.
     const DeadlineScope noWait({.lockMilliseconds = 0});
     try {
+      ShowLostClaims();
+      const auto turn = history::PrepareToFollow(m_history.State());
+      if (!turn) return;
       StartUnit();
       StopUnit(true);
     } catch (const HResultError& failure) {
