@@ -343,6 +343,15 @@ bool AreTogether(IRow* a, IRow* b) {
   return true;
 }
 
+int64_t CountShared(std::span<const Group> parts, Units units) {
+  int64_t count = 0;
+  for (const Group& part : parts) {
+    if (part.units.Meets(units))
+      count += std::min(part.units.last, units.last) - std::max(part.units.first, units.first) + 1;
+  }
+  return count;
+}
+
 // The rows that have the units now which `whole` had, by ascending units: this version or DEFAULT has divided it or
 // combined it with others, so that it may have gone. The history tells which rows got units when another changed; of
 // two that have the same unit the more similar one is right.
@@ -351,20 +360,22 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
   std::vector<Group> parts;
   if (!hasGone) parts.push_back(whole);
   std::vector<int64_t> line = {whole.row->Id()};
-  for (size_t next = 0; next < line.size(); ++next) {
+  for (size_t next = 0; next < line.size() && CountShared(parts, wanted) < wanted.Count(); ++next) {
     CheckDeadline();
-    IdSet heirs;
+    IdSet heirs, present;
     for (ITable* const table : {source, inDefault.Get()})
       heirs.AddAll(GetHeirs(table, line[next], wanted.first, wanted.last));
-    std::vector<Row> found;
-    if (!heirs.IsEmpty()) ForEachRow(source, {.ids = heirs}, [&](IRow* row) { found.push_back(row); });
-    IdSet present;
-    for (const Row& row : found) present.Add(row->Id());
-    if (hasGone) std::erase_if(found, [&](const Row& row) { return !AreTogether(row, whole.row); });
-    std::ranges::stable_sort(found, std::greater(), [&](const Row& row) {
-      return std::pair(AreTogether(row, whole.row), Likeness(row, whole.row));
-    });
-    for (const Row& row : found) {
+    std::vector<std::tuple<bool, int, Row>> found;
+    if (!heirs.IsEmpty()) {
+      ForEachRow(source, {.ids = heirs}, [&](IRow* row) {
+        present.Add(row->Id());
+        const bool isHere = AreTogether(row, whole.row);
+        if (isHere || !hasGone) found.emplace_back(isHere, Likeness(row, whole.row), row);
+      });
+    }
+    std::ranges::stable_sort(found, std::greater(),
+                             [](const auto& one) { return std::pair(get<0>(one), get<1>(one)); });
+    for (const auto& [isHere, likeness, row] : found) {
       const Units units = UnitsOf(row);
       const auto overlaps = [&](const Group& known) { return known.units.Meets(units); };
       if (!units.IsGiven() || std::ranges::any_of(parts, overlaps)) continue;
@@ -378,15 +389,6 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
   }
   std::ranges::sort(parts, {}, [](const Group& part) { return part.units.first; });
   return parts;
-}
-
-int64_t CountShared(std::span<const Group> parts, Units units) {
-  int64_t count = 0;
-  for (const Group& part : parts) {
-    if (part.units.Meets(units))
-      count += std::min(part.units.last, units.last) - std::max(part.units.first, units.first) + 1;
-  }
-  return count;
 }
 
 // Gives the rows that the association has become.
