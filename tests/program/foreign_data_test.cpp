@@ -18,6 +18,13 @@ class ForeignData : public ::testing::Test {
     return folder.Path() / name;
   }
 
+  // A sheet of texts, with its headings in the first row.
+  path WriteSheet(std::string_view name, std::string_view content) const {
+    const path sheet = folder.Path() / name;
+    Gdal({"ogr2ogr", sheet, Write(sheet.stem().native() + ".csv", content)});
+    return sheet;
+  }
+
   static String WhatIsSaidOf(const path& file) {
     RunningProgram program({file});
     program.Stop();
@@ -55,9 +62,12 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
       {"words.tsv", "name\tkind\nOak\ttree\n", "SELECT name, kind FROM words", "Oak,tree"},
       {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number || '' FROM metres",
        "570000.5,\"3000000000\""},
+      {"kinds.xlsx", "name,kind\nOak,tree\n", "SELECT name, kind FROM kinds", "Oak,tree"},
+      {"sorts.ods", "name,kind\nOak,tree\n", "SELECT name, kind FROM sorts", "Oak,tree"},
   };
   for (const auto& [name, content, sql, rows] : cases) {
-    const path made = Convert(Write(name, content));
+    const bool isSheet = name.ends_with(".xlsx") || name.ends_with(".ods");
+    const path made = Convert(isSheet ? WriteSheet(name, content) : Write(name, content));
     const String read = Gdal({"ogr2ogr", "-f", "CSV", "/vsistdout/", made, "-dialect", "sqlite", "-sql", sql});
     EXPECT_EQ(read.substr(read.find('\n') + 1), rows + "\n") << name;
     EXPECT_GT(RunningProgram({made}).Port(), 0) << name;
@@ -110,12 +120,6 @@ TEST_F(ForeignData, ALayerInMetresWithoutAReferenceSaysHowToGiveItOne) {
   const String command = Replace(said.substr(start, said.find('\n', start) - start), "…", "25832");
   Gdal({"sh", "-c", "cd \"$0\" && " + command, folder.Path()});
   EXPECT_THAT(ask(folder.Path() / "new.gpkg", {{"outSR", "4326"}}), HasSubstr("[10.0"));
-}
-
-TEST_F(ForeignData, ASheetKeepsItsHeadings) {
-  const path sheet = folder.Path() / "words.xlsx";
-  Gdal({"ogr2ogr", sheet, Write("words.csv", "name,kind\nOak,tree\n")});
-  EXPECT_THAT(Gdal({"ogrinfo", "-al", Convert(sheet)}), HasSubstr("name (String) = Oak"));
 }
 
 TEST_F(ForeignData, WhatNoCommandHelpsIsToldInWords) {
