@@ -334,6 +334,24 @@ TEST(FileSync, FindsTheEditsInALayerThatAnotherProgramHasSavedOverItself) {
   }
 }
 
+// Of a row that has left the filter the copy has heard nothing since.
+TEST(FileSync, TakesNoOldValueForAnEditInALayerThatWasSavedOverItself) {
+  WellField data;
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  Update(data.wells, 1, {{"a", 5}});
+  service.Synchronize(copy);
+  Update(data.wells, 1, {{"a", 6}, {"shape", Point(70, 70)}});
+  service.Synchronize(copy);
+  Update(data.wells, 1, {{"a", 7}});
+  Update(data.wells, 2, {{"a", 7}});
+  service.Synchronize(copy);
+  SaveOver(copy, "wells", "UPDATE wells SET name = 'Nearer' WHERE name = 'Near'");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "a, shape", "name = 'Nearer'"),
+              ElementsAre(testing::AllOf(testing::StartsWith("7|"), HasSubstr("[70,70]"))));
+}
+
 TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
   WellField data;
   SyncedService service(data);

@@ -540,6 +540,7 @@ class TableUpload {
     }
     if (m_own.isWhole) {
       LeaveOutKnownValues(&sent, row->Id(), std::max<Moment>(m_own.heard, 0));
+      if (isStray) LeaveOutFormerValues(&sent, row->Id());
       if (sent.values.empty()) return;
     }
     if (Revise(sent, row)) NoteAdded(sent, row);
@@ -555,6 +556,15 @@ class TableUpload {
     std::erase_if(sent->values, [&](const SentRow::Value& value) {
       return std::ranges::count(m_filled, value.field) > 0 || Holds(original, value) || HoldsSameShape(original, value);
     });
+  }
+
+  // Of a row that has left the replica the client has what it was then, whatever it has heard since.
+  void LeaveOutFormerValues(SentRow* sent, int64_t id) const {
+    if (m_info.registration == Registration::NotVersioned) return;
+    const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
+    SqliteStatement moments(m_store.Connection(), images->Sql("SELECT DISTINCT max(h_from, ?) FROM $H WHERE fid = ?"),
+                            m_info.historySince, id);
+    while (moments.Next()) LeaveOutKnownValues(sent, id, moments.Integer(0));
   }
 
   // From a copy in another reference a shape comes back a little beside its place.
