@@ -24,7 +24,7 @@ class Gathering {
       if (result.code == undone) {
         ++m_undone;
       } else if (!result.description.empty()) {
-        m_errors.descriptions.push_back(NameOf(result, place) + ": " + result.description);
+        m_errors.descriptions.push_back(NameOf(result, result.place.value_or(place)) + ": " + result.description);
       }
     }
   }

@@ -18,7 +18,12 @@ EditResult FailedEdit(EditErrorKind kind, HRESULT cause, int64_t objectId, Strin
 EditResult FailedStore(EditErrorKind kind, HRESULT cause, int64_t objectId, String globalId) {
   EditResult result = FailedEdit(kind, cause, objectId, std::move(globalId));
   if (std::optional<ErrorInfo> reason = TakeErrorInfo()) {
-    if (reason->iid == kEditErrorId && !reason->description.empty()) result.description = reason->description;
+    const bool isWrongInput = cause == E_INVALIDARG || cause == E_NO_SUCH_ROW;
+    if (reason->iid == kEditErrorId && !reason->description.empty()) {
+      result.description = reason->description;
+    } else if (isWrongInput && !reason->description.empty()) {
+      result.description += " " + reason->description;
+    }
     SetErrorInfo(std::move(*reason));
   }
   return result;

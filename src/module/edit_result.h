@@ -26,6 +26,8 @@ struct EditResult {
   // Only JSON shows these three. The arrays, which may be null, tell what became of a feature's 3D files.
   std::optional<int32_t> extendedCode;
   ComPtr<IJSONArray> details, infos;
+  // In the client's list, from 0, where the results before it have gone.
+  std::optional<size_t> place;
 
   static EditResult Success(int64_t objectId, String globalId = {}) { return {objectId, std::move(globalId), true, 0}; }
   static EditResult Failure(EditError error, int64_t objectId = -1, String globalId = {}) {
@@ -36,7 +38,8 @@ using EditResults = std::vector<EditResult>;
 
 // Of an edit that failed, with `cause` as its extended code. What the database itself said is for the log alone.
 EditResult FailedEdit(EditErrorKind kind, HRESULT cause, int64_t objectId = -1, String globalId = {});
-// Right after a store that failed: where a rule, a domain or a key refused the row, its words are the description.
+// Right after a store that failed: where a rule, a domain or a key refused the row, its words are the description. What
+// else is wrong with the input is told behind it.
 EditResult FailedStore(EditErrorKind kind, HRESULT cause, int64_t objectId, String globalId);
 // For a text that should have been a global id.
 EditResult InvalidGlobalId(std::string_view text);

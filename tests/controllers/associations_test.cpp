@@ -65,7 +65,8 @@ TEST_F(Associations, OneThatTheNetworkRefusesUndoesAllAndSaysWhy) {
 TEST_F(Associations, InBulkFeaturesAndRulesAreNotLookedAt) {
   constexpr char kBulk[] = R"(, "applyEditsOptions": {"utilityNetworkOptions": 1})";
   EXPECT_EQ(Associate({Link(3, kValveSource, 8, kPipeSource, 9)}, kBulk).At("items/0/addResults/0/success"), "true");
-  EXPECT_THAT(Associate({kValveToPipe, Link(1, 9, 1, kPipeSource, 3)}, kBulk).body, HasSubstr("no source 9"));
+  EXPECT_THAT(Associate({kValveToPipe, Link(1, 9, 1, kPipeSource, 3)}, kBulk).body,
+              AllOf(HasSubstr("no source 9"), HasSubstr("Number 2 of the list")));
   const Answer added =
       Service().Ask(Format("layers/%d", kAssociations), "addFeatures",
                     Format(R"({"features": [%s]%s})", Link(2, kValveSource, 8, kPipeSource, 9), kBulk));

@@ -179,6 +179,22 @@ TEST(LayerApplyEdits, EditsRowsAndTheirAttachmentsByGlobalId) {
   EXPECT_EQ(service.Ask("layers/0", "applyEdits", removal).At("attachments/deleteResults/*/globalId"), kFile);
 }
 
+TEST(LayerApplyEdits, AnAttachmentThatFailsAloneSaysWhy) {
+  Wells town;
+  town.EnableAttachments(town.wells);
+  TestService service(town);
+  const auto add = [&](int id, const char* content) {
+    const String input = Format(R"({"useGlobalIds": true, "attachments": {"adds": [{"parentGlobalId": "%s",
+        "globalId": "{AAAAAAAA-0000-4000-8000-00000000000%d}", %s}]}})",
+                                town.GlobalId(1), id, content);
+    return service.Ask("layers/0", "applyEdits", input).At("attachments/addResults/0");
+  };
+  EXPECT_THAT(add(1, R"("data": "aGk=")"), HasSubstr(R"("success":true)"));
+  EXPECT_THAT(add(1, R"("data": "aGk=")"), HasSubstr("UNIQUE constraint failed: wells_attachments.global_id"));
+  EXPECT_THAT(add(2, R"("data": "?")"), HasSubstr("could not be added. The attachment's data is not Base64."));
+  EXPECT_THAT(add(2, R"("uploadId": "gone")"), HasSubstr("There is no uploaded item 'gone'."));
+}
+
 TEST(LayerApplyEdits, WithoutRollbackAFailedOperationShowsAsAnErrorBesideTheOthers) {
   Wells town;
   const Answer answer = TestService(town).Ask(
@@ -338,8 +354,10 @@ TEST(ServiceApplyEdits, SplitsAllOrNone) {
   EXPECT_THAT(split({1, 4294967297}, true).body, HasSubstr("\"Object 4294967297 does not exist"));
   EXPECT_THAT(Rows(plots, "object_id"), ElementsAre("1"));
   EXPECT_EQ(split({1}, true).body, R"([{"id":0,"splitResults":[{"objectId":1,"results":[1,2]}]}])");
-  // Now it lies beside the line.
-  EXPECT_EQ(split({1}, true).status, 400);
+  // Now both lie beside the line.
+  const Answer beside = split({2, 1}, true);
+  EXPECT_EQ(beside.status, 400);
+  EXPECT_EQ(beside.Error(), "Object 2: The cutter does not divide the geometry.");
 }
 
 }  // namespace

@@ -62,17 +62,15 @@ HRESULT RefuseFile(HRESULT failure, EditErrorKind kind, int64_t id, EditResult* 
   return Refuse(failure, result->description);
 }
 
-// Makes the result from what the store answered. Which row is missing is for the client too.
+// Makes the result from what the store answered. Results by object id have no extended code.
 HRESULT Report(HRESULT stored, std::string_view method, EditErrorKind kind, int64_t id, EditResult* result) {
   if (Succeeded(stored)) {
     *result = EditResult::Success(id);
     return S_OK;
   }
-  String words;
-  const HRESULT failure = RefuseFile(LogFailure(stored, method, &words), kind, id, result);
-  if (stored != E_NO_SUCH_ROW || words.empty()) return failure;
-  result->description += " " + words;
-  return Refuse(failure, result->description);
+  *result = FailedStore(kind, stored, id, {});
+  result->extendedCode.reset();
+  return Refuse(LogFailure(stored, method), result->description);
 }
 
 const char* SuccessWord(HRESULT result) { return Succeeded(result) ? "True" : "False"; }

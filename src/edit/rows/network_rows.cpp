@@ -34,7 +34,10 @@ class NetworkRows {
         ForEach(rows, take);
         WriteBatch();
       } catch (...) {
-        if (IsBulk()) std::erase_if(m_results, [](const EditResult& one) { return one.succeeded; });
+        if (IsBulk() && !m_results.empty()) {
+          m_results.back().place = m_results.size() - 1;
+          std::erase_if(m_results, [](const EditResult& one) { return one.succeeded; });
+        }
         throw;
       }
     });

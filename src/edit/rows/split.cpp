@@ -56,10 +56,20 @@ String IdsText(std::span<const int64_t> ids) {
   return text;
 }
 
+// A request may have many splits, and must learn which one is refused.
+std::vector<ComPtr<IRow>> SplitRow(IRow* row, const Shape& cutter) {
+  try {
+    return row->Split(cutter);
+  } catch (const HResultError& refusal) {
+    if (refusal.code == E_DATABASE || refusal.text.empty()) throw;
+    Fail(refusal.code, Format("Object %d: %s", row->Id(), refusal.text));
+  }
+}
+
 void SplitFeature(const GraphicFeatureLayer& layer, ITable* table, const Shape& cutter, SplitEdit& split) {
   const ComPtr<IRow> row = table->GetRow(split.objectId);
   const std::vector<ComPtr<IRow>> made =
-      Logged([&] { return row->Split(cutter); }, kSplit,
+      Logged([&] { return SplitRow(row, cutter); }, kSplit,
              "Split failed for Feature/Object with ObjectID: %lld while splitting it for %s: %s.", split.objectId,
              layer.KindWord(), layer.name);
   std::vector<int64_t>& ids = split.results.emplace(1, split.objectId);
