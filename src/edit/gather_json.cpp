@@ -74,21 +74,11 @@ void CheckAssetMaps(IJSONObject* edits) {
   CheckForms(edits);
 }
 
-bool NamesEdits(IJSONObject* members) {
-  return std::ranges::any_of(kEditMembers,
-                             [&](const auto& row) { return members->Kind(row.first) != JSONKind::absent; });
-}
-
-// An upload may hold something else, such as the edits of a service or a set of features.
-void CheckHoldsEdits(const ApplyEditsCall& call, IJSONObject* members) {
-  if (members->Count() == 0 || NamesEdits(members)) return;
-  call.answers.RefuseWithText(400, "The upload %s has none of a layer's edits: 'adds', 'updates' or 'deletes'.",
-                              call.parameters.editsUploadId);
-}
-
-// The form of another operation, such as {"id": 0, "features": {"adds": [...]}}. An id alone is good.
+// The form of another operation, such as {"id": 0, "features": {"adds": [...]}}, or an upload that holds something
+// else. An id alone is good.
 void CheckNamesEdits(const TableChanges& changes, IJSONObject* members) {
-  if (NamesEdits(members) || !changes.divides.empty() || !changes.combines.empty() ||
+  const auto isThere = [&](const auto& row) { return members->Kind(row.first) != JSONKind::absent; };
+  if (std::ranges::any_of(kEditMembers, isThere) || !changes.divides.empty() || !changes.combines.empty() ||
       !changes.associationDeletes.empty())
     return;
   for (JSONMember& member : members->Members()) {
@@ -104,7 +94,6 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   const bool isOfService = !call.layer;
   TableChanges changes;
   RefuseMisspelt(json.members, kEditNames);
-  if (!isOfService) CheckHoldsEdits(call, json.members);
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
   CheckForms(json.members, !isOfService);
   changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers, call.parameters.inSR);
@@ -120,9 +109,10 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   if (changes.attachments) CheckAttachments(call, changes.attachments);
   changes.assetMaps = Member<ComPtr<IJSONObject>>(json.members, c_assetMaps).value_or(nullptr);
   if (changes.assetMaps) CheckAssetMaps(changes.assetMaps);
-  if (!isOfService) return changes;
-  changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"));
-  ReadNetworkEdits(json.members, changes);
+  if (isOfService) {
+    changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"));
+    ReadNetworkEdits(json.members, changes);
+  }
   CheckNamesEdits(changes, json.members);
   return changes;
 }
