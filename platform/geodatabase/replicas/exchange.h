@@ -8,7 +8,19 @@
 #include "geodatabase/replicas/scope.h"
 #include "geodatabase/sync.h"
 
-// One synchronisation, as its two halves see it.
+// One synchronisation, as its two halves see it. What it comes to for a row, since the client last heard:
+//
+//   the row is                             the client has                     so there goes to it
+//   -------------------------------------  ---------------------------------  ---------------------------------------
+//   edited                                 another state than is stored       an update
+//   edited by this upload alone            what is stored                     nothing
+//   come into the replica                  nothing, or the row as it left     an insert
+//   gone out of it, but still there        the row as it was: now a stray     nothing; with `sendMovedOut` a delete
+//   deleted, even if it was new            the row, perhaps from itself       a delete
+//   deleted by this upload                 nothing                            nothing
+//   not edited, since that was dropped     an edit that came to nothing       an update; a delete if it may not see it
+//   not edited, since that was refused     an edit that it can mend           the reason
+//   in a table that a program saved whole  whatever that has left             an update
 namespace kelvo::replicas {
 
 // A share that takes part, and what its upload has left to tell the client.
