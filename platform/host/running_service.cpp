@@ -68,6 +68,7 @@ RunningService::RunningService(const HostConfiguration& host, ServiceDefinition 
     Survey(instance, kMapServerType);
     m_status.failures = instance.Failures();
     std::ranges::move(instance.Doubts(), std::back_inserter(m_status.failures));
+    m_otherPrograms = std::make_unique<OtherProgramsWatch>(instance.Databases());
   });
   m_isStarted = true;
   if (surveyed != WorkEnd::done) m_pool.Close();

@@ -7,6 +7,7 @@
 #include "host/container.h"
 #include "host/pool/worker_pool.h"
 #include "host/state/housekeeper.h"
+#include "host/state/other_programs_watch.h"
 
 namespace kelvo {
 
@@ -27,6 +28,7 @@ class RunningService {
   // Waits for running requests and ends the instances.
   void Close() {
     m_webhooks.reset();
+    m_otherPrograms.reset();
     m_pool.Close();
   }
 
@@ -51,6 +53,7 @@ class RunningService {
   bool m_isStarted = false;
   WorkerPool m_pool;
   std::unique_ptr<WebhookDelivery> m_webhooks;  // null where nobody listens
+  std::unique_ptr<OtherProgramsWatch> m_otherPrograms;
 };
 
 }  // namespace kelvo

@@ -1,7 +1,5 @@
 #include "host/service_instance.h"
 
-#include <set>
-
 #include "base/disk_room.h"
 #include "base/process.h"
 #include "base/text.h"
@@ -207,6 +205,20 @@ std::vector<String> ServiceInstance::Doubts() const {
       doubts.push_back(Format("%s lies on a network drive. No other machine may open it: edits would be lost.", file));
   }
   return doubts;
+}
+
+std::set<String> ServiceInstance::Databases() const {
+  std::set<String> databases;
+  // A map that is made of its data may show none of it yet.
+  if (m_definition.mapDocument.empty()) databases.insert(m_definition.map);
+  const auto server = query<IMapServer>(m_map);
+  if (!server) return databases;
+  const ComPtr<IMap> map = server->GetMap();
+  for (const auto layers : {map->Layers(), map->Tables()}) {
+    for (IMapLayer* layer : layers) databases.insert(layer->Definition().database);
+  }
+  databases.erase("");
+  return databases;
 }
 
 void ServiceInstance::End() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -39,6 +40,8 @@ class ServiceInstance {
   // What else is not right: layers that are left out, settings of the map that do not fit the data, data that nobody
   // can place, files on a network drive.
   std::vector<String> Doubts() const;
+  // The paths of the databases that its map shows.
+  std::set<String> Databases() const;
 
  private:
   ServiceInstance(const HostConfiguration& host, ServiceDefinition definition);

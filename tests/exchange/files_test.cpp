@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "exchange/synced_service.h"
+#include "geodatabase/following.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
 #include "support/gdal.h"
@@ -261,6 +262,7 @@ TEST(FileSync, GoesOnAfterAnotherProgramHasSavedTheLayerOverItself) {
   const path saved = data.Folder() / "saved.gpkg";
   Gdal({"ogr2ogr", "-preserve_fid", "-lco", "FID=fid", "-lco", "GEOMETRY_NAME=geom", saved, data.Path(), "wells"});
   Gdal({"ogr2ogr", "-overwrite", "-update", "-preserve_fid", "-nln", "wells", data.Path(), saved});
+  FollowOthers(data.Get());
   copy.Run("UPDATE wells SET a = 8, shape = (SELECT shape FROM wells WHERE name = 'Other') WHERE name = 'Near'");
   EXPECT_THAT(service.Synchronize(copy), IsEmpty());
   const auto wells = data.Open("wells");

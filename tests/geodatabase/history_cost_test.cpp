@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "geodatabase/edits.h"
+#include "geodatabase/following.h"
 #include "geodatabase/row_histories.h"
 #include "geodatabase/store/store.h"
 #include "version_helpers.h"
@@ -161,7 +162,7 @@ TEST(HistoryCost, AWindowInThePastPassesOverABulkUpdateByAnotherProgram) {
   const auto past = TableAt(things, "", file->GetMoment());
   file.Sql("UPDATE things SET shape = " + ShapeLiteral(Point(60, 60), kTestReference));
   // One request follows the update, the next knows of the index.
-  for (int i = 0; i < 2; ++i) file->Refresh();
+  for (int i = 0; i < 2; ++i) FollowOthers(file.Get());
   const auto search = [&] {
     const QueryFilter window{.geometry = ShapeOf(Box(0.5, 0.5, 2.5, 2.5))};
     EXPECT_THAT(Rows(past->Search(window), "object_id"), ::testing::ElementsAre("2", "3"));

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/edits.h"
+#include "geodatabase/following.h"
 #include "support/gdal.h"
 #include "version_helpers.h"
 
@@ -160,6 +161,11 @@ TEST_P(HistoryOfRows, GoesOnAfterAnotherProgramHasBuiltTheTableAnew) {
   file.Sql("DROP TABLE wells");
   file.Sql("ALTER TABLE anew RENAME TO Wells");
 
+  // An edit takes no time for that, and nothing reaches such a table meanwhile.
+  EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_DATA_LOCKED);
+  EXPECT_EQ(Guarded([&] { plan.Reconcile(); }), E_DATA_LOCKED);
+  EXPECT_EQ(Guarded([&] { Insert(wells, {{"name", "early"}}); }), E_DATA_LOCKED);
+  FollowOthers(file.Get());
   EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_NOT_RECONCILED);
   EXPECT_GT(Insert(wells, {{"name", "later"}}), ofBranch);
   EXPECT_THAT(Differences(wells, Change::Insert, before), ElementsAre(">later"));
@@ -181,7 +187,7 @@ TEST(History, KeepsTheEditsOfBranchesInAColumnThatAnotherProgramRenames) {
   for (const auto& [from, to] : {std::pair{"a", "z"}, {"z", "a"}}) {
     SCOPED_TRACE(to);
     file.Sql(Format("ALTER TABLE wells RENAME COLUMN %s TO %s", from, to));
-    file->Refresh();
+    FollowOthers(file.Get());
     EXPECT_THAT(Rows(planned, to), ElementsAre(value));
     Update(planned, 1, {{"b", "changed"}});
     EXPECT_THAT(Rows(planned, to), ElementsAre(value));
@@ -217,7 +223,7 @@ TEST(History, GivesNoColumnThePastOfAnotherWhenOtherProgramsChangeSeveralAtOnce)
     const auto planned = plan.Open("wells");
     Update(planned, 1, {{"a", 1}, {"b", "02"}});
     for (const String& change : changes) Gdal({"sqlite3", file.Path(), "ALTER TABLE wells " + change});
-    file->Refresh();
+    FollowOthers(file.Get());
     EXPECT_THAT(Rows(planned, columns), ElementsAre(values));
     std::vector<String> found;
     const TableInfoPtr info = file.Open("wells")->Info();
@@ -235,7 +241,7 @@ TEST(History, KeepsTheEditsOfAColumnThatComesBackOnceItsTriggersHaveForgottenIt)
   const Branch plan = Branch::Create(file.Get(), "plan");
   for (const char* change : {"DROP a", "ADD c TEXT", "ADD a TEXT"}) {
     Gdal({"sqlite3", file.Path(), Format("ALTER TABLE wells %s", change)});
-    file->Refresh();
+    FollowOthers(file.Get());
   }
   Update(wells, 1, {{"a", "first"}});
   const Moment before = file->GetMoment();
@@ -255,7 +261,7 @@ TEST(History, FollowsNewColumnsWhoeverAddsThem) {
     Update(planned, id, {{"name", "planned"}});
     if (byAnotherProgram) {
       file.Sql("ALTER TABLE wells ADD COLUMN depth MEDIUMINT");
-      file->Refresh();
+      FollowOthers(file.Get());
     } else {
       TableInfo wanted = *wells->Info();
       wanted.fields.Add({.name = "depth", .type = FieldType::Integer, .nullable = true, .editable = true});

@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/edits.h"
+#include "geodatabase/following.h"
 #include "geodatabase/history.h"
 #include "support/gdal.h"
 #include "support/paths.h"
@@ -78,7 +79,7 @@ TEST(CatchingUp, NeedsNoHistory) {
   EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
   data.Sql("UPDATE lots SET shape = (SELECT shape FROM lots WHERE object_id = 2) WHERE object_id = 1");
   data.Sql("DELETE FROM lots WHERE object_id = 2");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_GT(lots->GetLastEdit(), before);
   EXPECT_THAT(data.Sql("SELECT * FROM lots_attachments"), IsEmpty());
   EXPECT_THAT(data.Sql("SELECT * FROM kelvo_other_edit"), IsEmpty());
@@ -124,7 +125,7 @@ lots.DeleteField(lots.GetLayerDefn().GetFieldIndex("size"))
 row = ogr.Feature(lots.GetLayerDefn())
 row["title"] = "New"
 lots.CreateFeature(row))py");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_EQ(Soundness(data), "ok");
   const auto changed = data.Open("lots");
   EXPECT_THAT(Rows(changed, "title"), ElementsAre("Old", "New"));
@@ -146,7 +147,7 @@ owner.SetDomainName("owners")
 roads.CreateField(owner)
 roads.AlterFieldDefn(roads.GetLayerDefn().GetFieldIndex("surface"), ogr.FieldDefn("cover", ogr.OFTString),
                      ogr.ALTER_NAME_FLAG))py");
-  data->Refresh();
+  FollowOthers(data.Get());
   const auto facts = [&] {
     String text;
     for (const Field& field : data.Open("roads")->Info()->fields)
@@ -169,7 +170,7 @@ lots = data.GetLayer("lots")
 size = lots.GetLayerDefn().GetFieldIndex("size")
 lots.AlterFieldDefn(size, ogr.FieldDefn("area", ogr.OFTInteger), ogr.ALTER_NAME_FLAG)
 lots.DeleteField(size))py");
-  data->Refresh();
+  FollowOthers(data.Get());
   const auto lots = data.Open("lots");
   Update(lots, 1, {{"name", "New"}});
   EXPECT_THAT(Rows(lots, "name"), ElementsAre("New"));
@@ -185,7 +186,7 @@ for name, type in [("wide", ogr.OFTInteger64), ("text", ogr.OFTString)]:
     field = ogr.FieldDefn(name, type)
     field.SetDomainName("Grade")
     roads.CreateField(field))py");
-  data->Refresh();
+  FollowOthers(data.Get());
   Prepare(data, R"({"tables": [{"name": "roads", "fields": [{"name": "more", "type": "Integer"}]}]})");
   String domains;
   for (const Field& field : data.Open("roads")->Info()->fields)
@@ -235,7 +236,7 @@ owner: owners t=Town
 grade: grades 1-9
 slope: grades_real 1-9.5
 )";
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_EQ(facts(), kExpected);
   Prepare(data, R"({"tables": [{"name": "roads", "alias": "Roads"}]})");
   EXPECT_EQ(facts(), kExpected);
@@ -250,7 +251,7 @@ TEST(CatchingUp, KeysThatOtherProgramsSpellInTheirWayRelateTheirRows) {
                                          history));
     Insert(data.Open("lots"), {});
     Gdal({"sqlite3", data.Path(), "INSERT INTO trees(lot) SELECT lower(trim(global_id, '{}')) FROM lots"});
-    data->Refresh();
+    FollowOthers(data.Get());
     data->GetMoment();
     EXPECT_THAT(data.Sql("SELECT count(*) FROM trees JOIN lots ON lot = lots.global_id"), ElementsAre("1")) << history;
   }
@@ -273,7 +274,7 @@ for before, after in (("a", "z"), ("b", "a"), ("z", "b")):
       "tables": [{"name": "roads", "history": "archive", "fields": [
         {"name": "a", "type": "String", "alias": "First", "domain": "Surface"}, {"name": "b", "type": "String"}]}]})");
     GdalScript(data.Path(), swap);
-    data->Refresh();
+    FollowOthers(data.Get());
     data->GetMoment();
     Prepare(data, R"({"tables": [{"name": "roads", "alias": "Roads"}]})");
     const TableInfoPtr roads = data.Open("roads")->Info();
@@ -337,7 +338,7 @@ TEST(CatchingUp, ALayerSavedOverItselfKeepsItsIdsAndItsPast) {
   // Desktop programs show the key as a column, and save it as one. Key and shape get the names that they give.
   Overwrite(data, R"("FID=fid", "GEOMETRY_NAME=geom")", R"(("object_id", 12), ("name", 4), ("global_id", 4))",
             "reversed(old[1:])");
-  data->Refresh();
+  FollowOthers(data.Get());
 
   EXPECT_EQ(ChangesSince(data, "lots", before).deletes, IdSet{1});
   const auto saved = data.Open("lots");
@@ -359,7 +360,7 @@ TEST(CatchingUp, AReloadedTableGetsBackItsGlobalIds) {
   const std::vector<String> ids = Rows(lots, "global_id");
   Overwrite(data, R"("FID=object_id", "GEOMETRY_NAME=shape")", R"(("name", 4))",
             R"([old[0], dict(old[1], name="New")])");
-  data->Refresh();
+  FollowOthers(data.Get());
   const std::vector<String> after = Rows(data.Open("lots"), "global_id");
   EXPECT_EQ(after.at(0), ids[0]) << "the row is as it was";
   EXPECT_NE(after.at(1), ids[1]) << "it may be another one";
@@ -388,10 +389,10 @@ TEST(CatchingUp, ALayerClaimsNothingThatAReloadHasTakenUntilItIsBack) {
     SqliteConnection writer;
     writer.Open(data.Path(), SqliteOpen::readWrite);
     writer.Execute("BEGIN IMMEDIATE");
-    data->Refresh();
+    FollowOthers(data.Get());
     EXPECT_EQ(claims(data.Get()), none);
   }
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_EQ(claims(data.Get()), all);
 }
 
@@ -412,7 +413,7 @@ TEST(CatchingUp, AColumnMayChangeItsType) {
   Insert(lots, {{"size", 3}});
   const Moment before = data->GetMoment();
   RefactorSize(data, "ogr.OFTString", "'No. ' || size");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_THAT(Rows(data.Open("lots"), "size"), ElementsAre("No. 3"));
   EXPECT_EQ(Insert(data.Open("lots"), {{"size", "007"}}), 2);
   const Moment after = data->GetMoment();
@@ -436,7 +437,7 @@ TEST(CatchingUp, ANumberColumnThatWasMadeWiderGivesItsFieldTheType) {
 roads = data.GetLayer("roads")
 for name, kind in [("lanes", ogr.OFTInteger), ("length", ogr.OFTInteger), ("width", ogr.OFTReal)]:
     roads.AlterFieldDefn(roads.GetLayerDefn().GetFieldIndex(name), ogr.FieldDefn(name, kind), ogr.ALTER_TYPE_FLAG))py");
-    data->Refresh();
+    FollowOthers(data.Get());
     const auto roads = data.Open("roads");
     Insert(roads, {{"length", 100000}, {"width", 1.5}});
     EXPECT_ANY_THROW(Insert(roads, {{"lanes", 30001}}));
@@ -458,7 +459,7 @@ TEST(CatchingUp, ATableIsItselfAgainOnceItHasItsNameBack) {
   Prepare(data, R"({"tables": [{"name": "roads"}]})");
   data.Sql("DROP TABLE roads");
   data.Sql("ALTER TABLE streets RENAME TO roads");
-  data->Refresh();
+  FollowOthers(data.Get());
   const auto back = data.Open("roads");
   EXPECT_EQ(back->Id(), id);
   EXPECT_GE(back->Info()->attachments, 0);
@@ -471,7 +472,7 @@ TEST(CatchingUp, AColumnThatGivesWayToAnotherOfItsNameIsInThePast) {
   Insert(lots, {{"size", 3}});
   const Moment before = data->GetMoment();
   RefactorSize(data, "ogr.OFTInteger", "size * 2");
-  data->Refresh();
+  FollowOthers(data.Get());
   const Moment after = data->GetMoment();
   Update(data.Open("lots"), 1, {{"size", 7}});
   EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", before), "size"), ElementsAre("3"));
@@ -496,7 +497,7 @@ TEST(CatchingUp, ATableMadeAnewIsSearchedInFullAndItsRowsCountAsUnchanged) {
     data.Sql(Replace(Replace(made, "\"lots\"", "anew"), "\"size\" MEDIUMINT", "size TEXT"));
     for (const char* sql : {"INSERT INTO anew SELECT * FROM lots", leave, "ALTER TABLE anew RENAME TO lots"})
       data.Sql(sql);
-    data->Refresh();
+    FollowOthers(data.Get());
     const auto lots = data.Open("lots");
     EXPECT_THAT(Rows(lots, "size"), ElementsAre("3", "4"));
     EXPECT_EQ(images(), before);
@@ -518,7 +519,7 @@ TEST(CatchingUp, RenamesAreFollowedAndDroppedNamesAreFree) {
                           "ALTER TABLE roads RENAME TO streets", "DROP TABLE gone"}) {
     data.Sql(sql);
   }
-  data->Refresh();
+  FollowOthers(data.Get());
   const auto streets = data.Open("streets");
   EXPECT_EQ(streets->Id(), id);
   const TableInfoPtr info = streets->Info();
@@ -534,12 +535,12 @@ TEST(CatchingUp, ARuleThatReadsADroppedColumnSaysSoAndCanBeSwitchedOff) {
       "fields": [{"name": "kind", "type": "String"}],
       "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL"}]}]})");
   data.Sql("ALTER TABLE roads DROP COLUMN kind");
-  data->Refresh();
+  FollowOthers(data.Get());
   const HRESULT refused = Guarded([&] { Insert(data.Open("roads"), {}); });
   EXPECT_TRUE(Failed(refused));
   EXPECT_EQ(TakeErrorInfo().value().description, "The rule 'known' cannot be read: Field 'kind' does not exist.");
   Prepare(data, R"({"tables": [{"name": "roads", "rules": [{"name": "known", "enabled": false}]}]})");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_EQ(Insert(data.Open("roads"), {}), 1);
 }
 

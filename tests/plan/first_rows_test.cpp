@@ -5,6 +5,7 @@
 #include "../geodatabase/version_helpers.h"
 #include "base/text.h"
 #include "geodatabase/attachments.h"
+#include "geodatabase/following.h"
 #include "support/gdal.h"
 #include "support/plans.h"
 
@@ -78,12 +79,12 @@ TEST(FirstRows, KeepTheirPastThroughNewAndRenamedColumnsAndANewTable) {
   const TestGeodatabase data;
   Gdal({"sqlite3", data.Path(), ForeignTable("odd", "name TEXT")});
   data.Sql("INSERT INTO odd(name) VALUES ('edited'), ('same'), ('changed'), ('gone')");
-  data->Refresh();
+  FollowOthers(data.Get());
   Prepare(data, kBranches);
   const Moment before = data->GetMoment();
   Prepare(data, R"({"tables": [{"name": "odd", "fields": [{"name": "size", "type": "Integer", "default": 7}]}]})");
   data.Sql("ALTER TABLE odd RENAME COLUMN name TO title");
-  data->Refresh();
+  FollowOthers(data.Get());
   const auto odd = data.Open("odd");
   Update(odd, 1, {{"size", 8}});
   EXPECT_EQ(GdalComplaints(data.Path()), "");
@@ -91,6 +92,7 @@ TEST(FirstRows, KeepTheirPastThroughNewAndRenamedColumnsAndANewTable) {
 
   BuildAnew(data, "fid INTEGER PRIMARY KEY AUTOINCREMENT, title TEXT, global_id TEXT(38), size MEDIUMINT",
             "SELECT fid, replace(title, 'changed', 'theirs'), global_id, size FROM odd WHERE fid <> 4");
+  FollowOthers(data.Get());
   Insert(odd, {});
   EXPECT_EQ(Rows(TableAt(odd, "", before), "title, size, global_id"), past);
   EXPECT_THAT(Rows(TableAt(odd, "", before), "title, size"), ElementsAre("edited|7", "same|7", "changed|7", "gone|7"));
@@ -110,7 +112,7 @@ TEST(FirstRows, AreToldFromNewRowsAndFromWhatTheTablesOwnTriggersMakeOfThem) {
   data.Sql("UPDATE odd SET name = 'first' WHERE fid = 1");
   data.Sql("INSERT INTO odd(fid, name) VALUES (2, 'into the gap')");
   data.Sql("UPDATE OR REPLACE odd SET fid = 4 WHERE fid = 3");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_THAT(Rows(TableAt(data.Open("odd"), "", before), "name, stamp"), ElementsAre("one|0", "three|0", "four|0"));
 }
 
@@ -150,7 +152,7 @@ TEST(FirstRows, KeepTheirPastWhateverReplacesThem) {
     Prepare(data, kBranches);
     const Moment before = data->GetMoment();
     Gdal({"sqlite3", data.Path(), each.theirs});
-    data->Refresh();
+    FollowOthers(data.Get());
     const auto odd = data.Open("odd");
     Update(odd, 1, {{"name", "two"}});
     EXPECT_THAT(Rows(TableAt(odd, "", before), "name"), ElementsAre("one", "two", "three"));
@@ -166,10 +168,10 @@ TEST(FirstRows, KeepTheirGlobalIdsWhenTheColumnIsRenamed) {
   const Moment before = data->GetMoment();
   const std::vector<String> ids = data.Sql("SELECT global_id FROM odd ORDER BY fid");
   data.Sql("ALTER TABLE odd RENAME COLUMN global_id TO guid");
-  data->Refresh();
+  FollowOthers(data.Get());
   Update(data.Open("odd"), 1, {{"stamp", 1}});
   data.Sql("DELETE FROM odd");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_EQ(Rows(TableAt(data.Open("odd"), "", before), "guid"), ids);
 }
 
@@ -182,11 +184,11 @@ TEST(FirstRows, EnterTheHistoryAsNewerTriggersLeaveThem) {
       CREATE TRIGGER purge AFTER UPDATE OF stamp ON odd WHEN NEW.stamp < 0 BEGIN DELETE FROM odd WHERE fid = NEW.fid; END;
       CREATE TRIGGER keep AFTER DELETE ON odd WHEN OLD.fid = 3 BEGIN INSERT INTO odd VALUES (3, 'kept', 0, OLD.global_id); END;
       UPDATE odd SET name = 'first' WHERE fid = 1; UPDATE odd SET stamp = -1 WHERE fid = 2; DELETE FROM odd WHERE fid = 3)"});
-  data->Refresh();
+  FollowOthers(data.Get());
   const Moment after = data->GetMoment();
   data.Sql("UPDATE odd SET stamp = 9");
   data.Sql("INSERT INTO odd(fid) VALUES (2)");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_THAT(Rows(TableAt(data.Open("odd"), "", after), "name, stamp"), ElementsAre("first|1", "kept|0"));
 }
 

@@ -5,6 +5,7 @@
 #include "../geodatabase/version_helpers.h"
 #include "base/text.h"
 #include "geodatabase/edits.h"
+#include "geodatabase/following.h"
 #include "geodatabase/history.h"
 #include "support/gdal.h"
 #include "support/land.h"
@@ -136,7 +137,7 @@ for values in old[::-1][leaves_out:]:
     lots.CreateFeature(row))py",
                 static_cast<int>(m_random() % 2), static_cast<int>(m_random() % 3)));
     if (known.empty()) return;
-    m_data->Refresh();
+    FollowOthers(m_data.Get());
     const auto [id, guid] = SplitOnce(known[m_random() % known.size()], '|');
     const Place place = SomePlace();
     if (Lots()->Count({.ids = IdSet{LeadingInteger(id)}}) == 0) return;

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/edits.h"
+#include "geodatabase/following.h"
 #include "geodatabase/history.h"
 #include "support/gdal.h"
 #include "support/plans.h"
@@ -62,7 +63,7 @@ TEST(SavedLayers, AreTheSameLayersWithTheSameRows) {
   data.Sql("CREATE VIEW tall AS SELECT object_id FROM lots WHERE floors > 3");
   const Moment before = data->GetMoment();
   SaveOver(data, R"(rows = [rows[2], rows[1], dict(rows[1], name="Copy"), dict(rows[1], name="New", global_id=None)])");
-  data->Refresh();
+  FollowOthers(data.Get());
 
   const auto lots = data.Open("lots");
   EXPECT_THAT(Rows(lots, "object_id, name, floors"), ElementsAre("3|Lot 3|3", "4|Lot 4|4", "5|Copy|3", "6|New|3"));
@@ -81,12 +82,12 @@ TEST(SavedLayers, GetBackWhatTellsWhoseTheirRowsAre) {
   const PlannedGeodatabase data(kOffice);
   const std::vector<String> ids = AddLots(data);
   SaveOver(data, R"(for row in rows: del row["creator"], row["created"])");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_THAT(Rows(data.Open("lots"), "creator, global_id"),
               ElementsAre("ida|" + ids[0], "ida|" + ids[1], "ida|" + ids[2]));
   // One whose columns cannot come back is nobody's.
   data.Sql("ALTER TABLE lots DROP COLUMN creator");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_THAT(Rows(data.Open("lots"), "creator"), ElementsAre("ida", "ida", "ida"));
 }
 
@@ -97,25 +98,25 @@ TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
   SqliteConnection program;
   program.Open(data.Path(), SqliteOpen::readWrite);
   program.Execute("CREATE TABLE kept AS SELECT name, global_id FROM lots; DROP TABLE lots");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_ANY_THROW(data->CheckIsWhole("lots"));
   program.Execute("CREATE TABLE lots(fid INTEGER PRIMARY KEY, name TEXT, global_id TEXT)");
   for (const String& id : ids) {
     program.Execute("INSERT INTO lots(name, global_id) SELECT name, global_id FROM kept WHERE global_id = ?", id);
     // The clients of other layers go on.
     Insert(data.Open("notes"), {{"text", "Meanwhile"}});
-    data->Refresh();
+    FollowOthers(data.Get());
     EXPECT_ANY_THROW(Rows(data.Open("lots"), "name"));
   }
   // GDAL may be silent for long before it tells the number.
   program.Execute("INSERT INTO gpkg_ogr_contents VALUES ('lots', NULL)");
   LetRest(data.Path());
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_ANY_THROW(Rows(data.Open("lots"), "name"));
   program.Execute("UPDATE gpkg_ogr_contents SET feature_count = 3");
   program.Close();
   LetRest(data.Path());
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_THAT(Rows(data.Open("lots"), "object_id, name"), ElementsAre("2|Lot 2", "3|Lot 3", "4|Lot 4"));
   EXPECT_THAT(data.Sql("SELECT count(*) FROM lots_attachments"), ElementsAre("3"));
 }
@@ -127,6 +128,8 @@ TEST(SavedLayers, NeedNoKey) {
   data.Sql("DROP TABLE notes");
   data.Sql("ALTER TABLE kept RENAME TO notes");
   Insert(data.Open("lots"), {{"name", "Elsewhere"}});
+  LetRest(data.Path());
+  FollowOthers(data.Get());
   EXPECT_EQ(Insert(data.Open("notes"), {{"text", "third"}}), 3);
   EXPECT_THAT(Rows(data.Open("notes"), "object_id, text"), ElementsAre("1|first", "2|second", "3|third"));
 }
@@ -135,7 +138,7 @@ TEST(SavedLayers, FollowAValueThatDoesNotFitAndKeepACode) {
   const PlannedGeodatabase data(kOffice);
   AddLots(data);
   SaveOver(data, R"(rows[0]["floors"] = "two")");
-  data->Refresh();
+  FollowOthers(data.Get());
   const auto lots = data.Open("lots");
   EXPECT_THAT(Rows(lots, "floors"), ElementsAre("two", "3", "4"));
   Insert(lots, {{"floors", "007"}});
@@ -152,6 +155,7 @@ TEST(SavedLayers, TellOfTheValuesOfANewColumn) {
   const Moment middle = data->GetMoment();
   EXPECT_EQ(GetDifferenceIds(data.Open("lots"), before, middle).updates, (IdSet{3, 4}));
   SaveOver(data, R"(for row in rows: row["width"] = 5 if row["name"] == "Lot 2" else None)");
+  FollowOthers(data.Get());
   EXPECT_EQ(GetDifferenceIds(data.Open("lots"), middle, data->GetMoment()).updates, IdSet{2});
   EXPECT_THAT(Rows(OpenTableAt(data.Open("lots"), "", before), "height"), ElementsAre("null", "null", "null"));
 }
@@ -193,10 +197,10 @@ TEST(SavedLayers, RenamedColumnsAreFollowedWithoutAHistoryToo) {
 TEST(SavedLayers, ATableIsFoundHoweverLateItIsListed) {
   const PlannedGeodatabase data(kOffice);
   data.Sql("CREATE TABLE results(fid INTEGER PRIMARY KEY, value REAL)");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_FALSE(data->FindDataset("results"));
   data.Sql("INSERT INTO gpkg_contents(table_name, data_type, identifier) VALUES ('results', 'attributes', 'results')");
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_TRUE(data->FindDataset("results"));
 }
 

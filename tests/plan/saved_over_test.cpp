@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
+#include "geodatabase/following.h"
 #include "geodatabase/history.h"
 #include "geodatabase/versions.h"
 #include "geometry/geometry.h"
@@ -37,7 +38,7 @@ void SaveOver(const TestGeodatabase& data, const String& file, const std::vector
   std::vector<String> command{"ogr2ogr", "-overwrite", "-nln", "parks", data.Path(), file};
   command.insert(command.begin() + 1, options.begin(), options.end());
   Gdal(command);
-  data->Refresh();
+  FollowOthers(data.Get());
 }
 
 Shape BoxIn(int32_t reference, double xMin, double yMin, double xMax, double yMax) {
@@ -127,7 +128,7 @@ TEST(SavedOver, ARuleWhoseColumnIsGoneStopsTheEditsOfItsLayerAlone) {
   EXPECT_TRUE(Failed(Guarded([&] { Insert(parks, {{"name", "Oak"}}); })));
   EXPECT_EQ(TakeErrorInfo().value().description, "The rule 'known' cannot be read: Field 'kind' does not exist.");
   Prepare(data, R"({"tables": [{"name": "parks", "rules": [{"name": "known", "expression": "name IS NOT NULL"}]}]})");
-  data->Refresh();
+  FollowOthers(data.Get());
   Insert(data.Open("parks"), {{"name", "Oak"}});
 }
 
@@ -174,7 +175,7 @@ TEST(SavedOver, GdalUpdatesRowsThatKeepWhatHangsOnThem) {
   const std::vector<String> ids = Rows(parks, "global_id, creator, label");
   const String next = Write(data, "SELECT name, 8 AS benches, shape FROM parks WHERE name = 'Ash'");
   Gdal({"ogr2ogr", "-upsert", "-nln", "parks", data.Path(), next});
-  data->Refresh();
+  FollowOthers(data.Get());
   EXPECT_EQ(Rows(data.Open("parks"), "global_id, creator, label"), ids);
   EXPECT_THAT(Rows(data.Open("parks"), "benches, shape_area"), ElementsAre("null|1", "8|1"));
 }

@@ -1,4 +1,5 @@
 #include "geodatabase/attachments.h"
+#include "geodatabase/following.h"
 #include "host/environment.h"
 #include "host/state/databases.h"
 #include "host/stores.h"
@@ -184,6 +185,7 @@ TEST(ChangedDataTest, WhileOneTableIsMadeAnewTheOthersAreServed) {
   }
   program.Close();
   LetRest(data.Path());
+  FollowOthers(data.Get());
   EXPECT_EQ(status(service, 0), 200);
   EXPECT_EQ(status(service, 1), 200);
 }

@@ -1,6 +1,9 @@
 // Months of an office that saves newer data over a layer in use, beside its crews and their photos.
 
+#include <thread>
+
 #include "base/process.h"
+#include "base/sqlite.h"
 #include "office.h"
 #include "support/gdal.h"
 
@@ -53,6 +56,60 @@ TEST_F(Story, NewDataReplaceALayerEachMonthAndPhotosStayOnTheirWells) {
     }
     EXPECT_EQ(photos, month.photos) << month.rows;
   }
+}
+
+// Portion by portion, with pauses in which nobody could tell that it goes on.
+constexpr char kSlowSave[] = R"py(
+import time
+place = data.GetLayer("wells").GetSpatialRef().Clone()
+wells = data.CreateLayer("wells", place, ogr.wkbPoint, ["OVERWRITE=YES"])
+for name, kind in [("name", ogr.OFTString), ("depth", ogr.OFTInteger), ("secret", ogr.OFTString)]:
+    wells.CreateField(ogr.FieldDefn(name, kind))
+for portion in [[("one", 10), ("new", 7)], [("three", 30)]]:
+    data.StartTransaction()
+    for name, depth in portion:
+        row = ogr.Feature(wells.GetLayerDefn())
+        row["name"], row["depth"], row["secret"] = name, depth, "SECRET"
+        row.SetGeometry(ogr.CreateGeometryFromWkt(f"POINT ({depth // 10} {depth // 10})"))
+        wells.CreateFeature(row)
+    data.CommitTransaction()
+    time.sleep(1.5))py";
+
+TEST_F(Story, WhoReadsIsInNobodysWayAndWhatOthersWroteIsFollowedWithoutARequest) {
+  MakeWells();
+  Prepare(R"("history": "branches", "tables": [{"name": "wells", "attachments": true}, {"name": "notes"}])");
+  Serve();
+  for (const auto& [id, photo] : {std::pair(1, "one.jpg"), {2, "two.jpg"}, {3, "three.jpg"}}) Attach(id, photo);
+  {
+    const std::jthread reader([this](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        for (const char* query : {"/0/query", "/1/query"}) Ask(kFeatures, query, {{"where", "1=1"}});
+      }
+    });
+    // Throws when it meets a lock.
+    GdalScript(data, kSlowSave);
+  }
+  // The file alone says what has been done.
+  const auto awaitPhotos = [&](const String& wanted) {
+    SqliteConnection file;
+    file.Open(data, SqliteOpen::readOnly);
+    String photos;
+    for (int pauses = 0; pauses < 1000 && photos != wanted; ++pauses, SleepFor(20)) {
+      constexpr char kNames[] = "SELECT group_concat(name) FROM (SELECT name FROM wells_attachments ORDER BY name)";
+      photos = file.QueryValue<String>(kNames).value_or("");
+    }
+    EXPECT_EQ(photos, wanted);
+  };
+  awaitPhotos("one.jpg,three.jpg");
+
+  // An edit follows at once.
+  const Parameters before = Generations();
+  EditWithGdal(data, "DELETE FROM wells WHERE name = 'three'");
+  Edit(0, {{"updates", R"([{"attributes": {"fid": 1, "depth": 11}}])"}});
+  awaitPhotos("one.jpg");
+  const HttpResult changes = ChangesSince(before);
+  EXPECT_EQ(All(changes, "edits/0/features/updates/*/attributes/name"), "one") << changes.body;
+  EXPECT_EQ(Split(All(changes, "edits/0/features/deleteIds"), ",").size(), 1u) << changes.body;
 }
 
 }  // namespace

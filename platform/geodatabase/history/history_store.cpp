@@ -141,7 +141,7 @@ Moment HistoryStore::GetMoment() {
   if (m_state->inUnit) return m_state->held ? m_state->held->moment : m_state->LastMoment();
   if (!m_store.IsReadOnly()) {
     m_store.Refresh();
-    m_store.CatchUp(Store::Haste::AtOnce);
+    m_store.CatchUp();
     if (m_store.GetCatalogue()->format == schema::kCatalogueFormat) RaiseClockIfFree(m_store.Connection());
   }
   // Rows that another program goes on writing may still take the newest moment.

@@ -51,13 +51,14 @@ class AsNobody {
 
 bool HasHistory(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
 
-// Those that are not whole yet wait for a later unit of work.
+// Those that are not whole yet wait for a later unit of work, and all for one that has the time.
 void FindTablesInMaking(HistoryState& state) {
   for (const DatasetEntryPtr& entry : state.store.GetCatalogue()->datasets) {
     if (!IsRemade(*entry)) continue;
     // Our copying has kept the log busy.
-    const bool isReady = !IsMarkedAsUnfinished(state.store, *entry) && HasCopyAhead(state, *entry);
-    if (!isReady && !IsTableFinished(state.store, *entry)) state.store.NoteInMaking(entry->id);
+    const bool isCopied = !IsMarkedAsUnfinished(state.store, *entry) && HasCopyAhead(state, *entry);
+    const bool isReady = isCopied || IsTableFinished(state.store, *entry);
+    if (!state.store.TakesTablesIn() || !isReady) state.store.NoteInMaking(entry->id);
   }
 }
 

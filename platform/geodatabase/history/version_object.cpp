@@ -115,6 +115,7 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     if (TargetOf(target) == Id()) return false;
     AtomicChange change(GetStore());
     change.Start();
+    CheckAllAreWhole();
     const bool found = history::Reconcile(Shared(), Id(), byColumn);
     if (found && abortIfConflicts) return true;
     Shared().BeginWriting(Id());
@@ -124,13 +125,18 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
 
   void Post(std::string_view target) override {
     Atomically([&] {
-      if (TargetOf(target) != Id()) history::Post(Shared(), Id(), nullptr);
+      if (TargetOf(target) == Id()) return;
+      CheckAllAreWhole();
+      history::Post(Shared(), Id(), nullptr);
     });
   }
 
   void PostRows(const std::vector<RowSet>& rows) override {
     if (IsDefault()) return;
-    Atomically([&] { history::Post(Shared(), Id(), &rows); });
+    Atomically([&] {
+      CheckAllAreWhole();
+      history::Post(Shared(), Id(), &rows);
+    });
     if (!IsOpen()) return;
     IWorkspace::Stop(true);
     IWorkspace::Start();
@@ -226,6 +232,12 @@ class Version : public Object<ValidatingWorkspace, IVersion, IBranchSessions> {
     const int64_t target = name.empty() ? 0 : history::FindVersion(File(), name).id;
     if (target != 0 && target != Id()) Fail(E_INVALIDARG, "Versions are reconciled with and posted to DEFAULT alone.");
     return target;
+  }
+
+  // Of a table that another program has just written anew nobody can say which rows it has.
+  void CheckAllAreWhole() const {
+    for (const ClassHistoryPtr& history : Shared().VersionedClasses())
+      GetStore().CheckIsWhole(history->id, history->name);
   }
 
   void Join(const Guid& session) {

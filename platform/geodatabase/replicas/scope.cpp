@@ -259,6 +259,8 @@ void Share::KeepFields(const std::vector<String>& names, bool withShape) {
 Scope::Scope(IWorkspace& version, const ReplicaDescription& description) : m_version(version) {
   const CataloguePtr catalogue = version.GetStore().GetCatalogue();
   Planner(*catalogue, description, m_shares).Plan();
+  // Until then it seems to have no history.
+  for (const Share& share : m_shares) version.GetStore().CheckIsWhole(share.entry->id, share.Info().name);
 }
 
 ComPtr<ITable> Scope::Open(const Share& share, Moment moment) const {

@@ -90,7 +90,7 @@ bool TellMoment(IWorkspace* workspace, std::string_view server, Moment* moment) 
   if (MayNote(workspace) && DoAtOnce([&] { NeedTables(*workspace); })) {
     Store& store = workspace->GetStore();
     store.Refresh();
-    store.CatchUp(Store::Haste::AtOnce);
+    store.CatchUp();
     noted = RaiseClockAndNote(store, server);
   }
   *moment = noted ? *noted : workspace->GetMoment();

@@ -1,5 +1,6 @@
 #include "geodatabase/store/other_writers.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -95,6 +96,13 @@ bool IsTableFinished(Store& store, const DatasetEntry& entry) {
   if (IsLogQuiet(store.Options().file)) return true;
   const Look seen = LookAtRows(store, entry);
   return seen.last - seen.since >= kStillness || seen.last - seen.first >= kLongestWait;
+}
+
+bool HaveOthersFinished(Store& store, std::span<const DatasetEntry* const> remade) {
+  const auto isMarked = [&](const DatasetEntry* entry) { return IsMarkedAsUnfinished(store, *entry); };
+  const auto isFinished = [&](const DatasetEntry* entry) { return IsTableFinished(store, *entry); };
+  if (std::ranges::any_of(remade, isMarked)) return false;
+  return IsLogQuiet(store.Options().file) || std::ranges::any_of(remade, isFinished);
 }
 
 bool IsLongInMaking(const String& file, int32_t dataset) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <span>
 
 #include "geodatabase/schema/catalogue.h"
 
@@ -19,6 +20,9 @@ bool IsMarkedAsUnfinished(Store& store, const DatasetEntry& entry);
 // What this process has seen of a table that was made anew: true once its highest row id has stood still for a second,
 // and after a minute in any case, since a program that never stops must not close a layer.
 bool IsTableFinished(Store& store, const DatasetEntry& entry);
+// Whether the others let go of the file: nobody has written it for a second, or only our own clients do. They may have
+// made these tables anew.
+bool HaveOthersFinished(Store& store, std::span<const DatasetEntry* const> remade);
 // Whether somebody has seen it in the making for a minute.
 bool IsLongInMaking(const String& file, int32_t dataset);
 // Once it is as the catalogue has it.

@@ -32,6 +32,7 @@ constexpr int32_t kSealWaitMilliseconds = 200;
 constexpr std::chrono::seconds kSilentWait{1};
 constexpr int kStepsPerLookAtClock = 2000;
 constexpr int32_t kWaitToBeAloneMilliseconds = 1000;
+constexpr std::chrono::seconds kLongestLine{3};
 
 thread_local std::vector<std::weak_ptr<Store>> t_stores;
 
@@ -86,6 +87,7 @@ void SetJournalMode(SqliteConnection& connection, std::string_view wanted, int32
   const char* file = sqlite3_db_filename(connection.Handle(), "main");
   const SqliteLockWait noWait(connection, 0);
   for (bool hasTold = false;; sqlite3_sleep(kRetryMilliseconds)) {
+    CheckDeadline();
     try {
       if (connection.QueryValue<String>("PRAGMA journal_mode = " + String(wanted)) == wanted) return;
       Fail(E_DATABASE, Format("The file does not take the journal mode %s.", wanted));
@@ -123,7 +125,8 @@ std::shared_ptr<Store> Store::Open(const StoreOptions& options) {
     opened->PrepareForWriting();
     if (!options.create) {
       opened->Refresh();
-      opened->CatchUp(Haste::WhenQuiet);
+      // A start decides what the data allow.
+      opened->FollowOthers(nullptr);
     }
   }
   opened->HideLostClaims();
@@ -242,23 +245,37 @@ void Store::ShowLostClaims() {
   if (m_catalogue == m_shown) m_catalogue = m_whole;
 }
 
-void Store::CatchUp(Haste haste) noexcept {
-  if (m_hasNews && IsTimeToFollow(haste)) FollowNews();
+void Store::ClaimOnlyWhatIs() noexcept {
   Ignore(Guarded([&] {
     HideLostClaims();
     FindTablesInMaking();
   }));
 }
 
-bool Store::IsTimeToFollow(Haste haste) {
+std::vector<const DatasetEntry*> Store::FindRemadeTables() const {
   std::vector<const DatasetEntry*> remade;
   for (const DatasetEntryPtr& entry : m_catalogue->datasets) {
     if (m_hasOtherTables && history::IsRemade(*entry)) remade.push_back(entry.get());
   }
+  return remade;
+}
+
+void Store::CatchUp() noexcept {
   // Whoever saves a layer must meet no lock, however long it writes nothing.
-  if (std::ranges::any_of(remade, [&](const auto* entry) { return IsMarkedAsUnfinished(*this, *entry); })) return false;
-  return haste == Haste::AtOnce || IsLogQuiet(m_options.file) ||
-         std::ranges::any_of(remade, [&](const auto* entry) { return IsTableFinished(*this, *entry); });
+  const auto isUnfinished = [&](const DatasetEntry* entry) { return IsMarkedAsUnfinished(*this, *entry); };
+  if (m_hasNews && std::ranges::none_of(FindRemadeTables(), isUnfinished)) FollowNews({});
+  ClaimOnlyWhatIs();
+}
+
+void Store::FollowOthers(WorkWatch* watch) noexcept {
+  assert(!m_inUnit);
+  if (m_hasNews && HaveOthersFinished(*this, FindRemadeTables())) {
+    m_takesTablesIn = true;
+    // Clients of this server may edit without a pause.
+    FollowNews(kLongestLine, watch);
+    m_takesTablesIn = false;
+  }
+  ClaimOnlyWhatIs();
 }
 
 void Store::FindTablesInMaking() {
@@ -268,33 +285,35 @@ void Store::FindTablesInMaking() {
   const auto note = [&](int32_t dataset) {
     if (!IsLongInMaking(file, dataset)) m_inMaking.insert(dataset);
   };
-  if (m_hasOtherTables) {
-    for (const DatasetEntryPtr& entry : m_catalogue->datasets) {
-      if (!history::IsRemade(*entry)) continue;
-      IsMarkedAsUnfinished(*this, *entry) ? void(m_inMaking.insert(entry->id)) : note(entry->id);
-    }
+  for (const DatasetEntry* entry : FindRemadeTables()) {
+    IsMarkedAsUnfinished(*this, *entry) ? void(m_inMaking.insert(entry->id)) : note(entry->id);
   }
   if (m_catalogue->absent.empty() || IsLogQuiet(file, std::chrono::minutes(1))) return;
   for (const auto& [name, dataset] : m_catalogue->absent) note(dataset);
 }
 
 // The next unit of work would do it by itself; this begins one for nothing else.
-void Store::FollowNews() noexcept {
+void Store::FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch) noexcept {
   const bool canWrite = !m_readOnly && !m_inUnit && m_searches.empty() && !m_connection.InTransaction();
   if (!m_hasNews || !canWrite || m_options.alone || m_options.untrusted) return;
   KeepingErrorInfo([&] {
     const auto newest = QueryInteger("SELECT last_moment FROM kelvo_geodatabase");
     if (newest == m_vainNews) return;
-    // Others go on writing, and answering, meanwhile.
-    const DeadlineScope noWait({.lockMilliseconds = 0});
+    // Other programs go on writing.
+    const DeadlineScope noWait({.lockMilliseconds = 0, .watch = watch});
     try {
-      ShowLostClaims();
-      const auto turn = history::PrepareToFollow(m_history.State());
-      if (!turn) return;
+      std::optional<std::unique_lock<std::mutex>> copying;
+      if (m_takesTablesIn) {
+        ShowLostClaims();
+        copying = history::PrepareToFollow(m_history.State());
+        if (!copying) return;
+      }
+      if (!m_turn.Await(m_options.file, inLine)) return;
       StartUnit();
       StopUnit(true);
     } catch (const HResultError& failure) {
-      if (failure.code == E_DATA_LOCKED) return;
+      m_turn.End();
+      if (failure.code == E_DATA_LOCKED || IsPastDeadline()) return;
       m_vainNews = newest.value_or(-1);
       FormattingLogger(kLogDegraded, "Store", failure.code)
           .Log("The edits of other programs in %s could not be followed: %s", m_options.file, failure.text);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <optional>
@@ -25,6 +26,7 @@ class ITable;
 class IWorkspace;
 class RunningSearch;
 struct ITableEvents;
+struct WorkWatch;
 
 struct StoreOptions {
   Guid factory;
@@ -88,11 +90,15 @@ class Store : public std::enable_shared_from_this<Store> {
   void NoteSchemaChange() { m_schemaChanged = true; }
   // Whether other programs have written what no unit of work has followed yet; as of the last Refresh.
   bool HasNews() const { return m_hasNews; }
-  // Has what follows from other programs' edits done, unless somebody else writes: at once, or for a query only when
-  // they have finished, so that they find no lock of ours. Its failures are only logged. Until it is done the catalogue
-  // claims only what the tables still have.
-  enum class Haste { AtOnce, WhenQuiet };
-  void CatchUp(Haste haste) noexcept;
+  // Has what follows from other programs' edits done at once, unless somebody else writes. Tables that they have made
+  // anew are left to FollowOthers.
+  void CatchUp() noexcept;
+  // See following.h.
+  void FollowOthers(WorkWatch* watch) noexcept;
+  // Whether the open unit of work may make such a table the former one again, which takes long.
+  bool TakesTablesIn() const { return m_takesTablesIn || m_options.alone; }
+  // For those who read: until all is followed the catalogue claims only what the tables still have.
+  void ClaimOnlyWhatIs() noexcept;
   // Whether another program is making the table anew, or has taken it away to do so: nobody can say which rows it has.
   // Also inside a unit of work, which leaves such a table alone.
   bool IsInMaking(int32_t dataset) const { return m_inMaking.contains(dataset); }
@@ -136,8 +142,9 @@ class Store : public std::enable_shared_from_this<Store> {
   void PrepareForWriting();
   // Also false after a schema change was undone.
   bool IsCatalogueCurrent();
-  bool IsTimeToFollow(Haste haste);
-  void FollowNews() noexcept;
+  std::vector<const DatasetEntry*> FindRemadeTables() const;
+  // Waits for writers of this process, but for no others.
+  void FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch = nullptr) noexcept;
   void FindTablesInMaking();
   void HideLostClaims();
   void ShowLostClaims();  // for units of work, which bring it back
@@ -173,6 +180,7 @@ class Store : public std::enable_shared_from_this<Store> {
   bool m_hasNews = false;
   bool m_hasOtherTables = false;  // since a unit of work has last looked at them
   std::set<int32_t> m_inMaking;
+  bool m_takesTablesIn = false;
   int64_t m_vainNews = -1;  // the moment of news that could not be followed
   WriteTurn m_turn;         // held while in a unit
 };

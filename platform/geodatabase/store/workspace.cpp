@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "geodatabase/dates.h"
+#include "geodatabase/following.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
 
@@ -118,7 +119,7 @@ bool IWorkspace::HasCatalogue() noexcept { return m_store->GetCatalogue()->isOur
 void IWorkspace::Refresh() {
   m_store->CheckInPlace();
   m_store->Refresh();
-  m_store->CatchUp(Store::Haste::WhenQuiet);
+  m_store->ClaimOnlyWhatIs();
 }
 
 void IWorkspace::CheckIsWhole(std::string_view table) {
@@ -157,6 +158,13 @@ void IWorkspace::StopOperation() { m_store->StopOperation(true); }
 void IWorkspace::AbortOperation() { m_store->StopOperation(false); }
 
 bool IWorkspace::IsOpen() noexcept { return m_store->InUnit(); }
+
+void FollowOthers(IWorkspace* workspace, WorkWatch* watch) {
+  Store& store = workspace->GetStore();
+  store.CheckInPlace();
+  store.Refresh();
+  store.FollowOthers(watch);
+}
 
 String ZoneOfFile(IWorkspace* workspace) { return workspace ? workspace->GetStore().GetCatalogue()->timeZone : "UTC"; }
 

@@ -37,7 +37,7 @@ Lines& AllLines() {
 }  // namespace
 
 bool WriteTurn::Await(const String& file, std::chrono::milliseconds limit) {
-  End();
+  if (!m_file.empty()) return true;
   std::unique_lock lock(AllLines().mutex);
   m_file = file;
   Line& line = AllLines().byFile[file];

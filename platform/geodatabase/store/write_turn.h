@@ -16,7 +16,7 @@ class WriteTurn {
   WriteTurn& operator=(const WriteTurn&) = delete;
   ~WriteTurn() { End(); }
 
-  // False when the time is up.
+  // False when the time is up. Who has his turn already keeps it.
   bool Await(const String& file, std::chrono::milliseconds limit);
   void End() noexcept;
 

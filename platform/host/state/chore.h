@@ -8,7 +8,8 @@
 
 namespace kelvo {
 
-// Work that comes again and again, on a thread of its own, so that no chore waits for another.
+// Work that comes again and again, on a thread of its own, so that no chore waits for another. What the work holds ends
+// on that thread, too.
 class Chore {
  public:
   // A failure is logged as "<failure>: <why>", and the next try is a minute later at the earliest.
@@ -19,11 +20,10 @@ class Chore {
   ~Chore();
 
  private:
-  void Run();
+  void Run(const Work<void()>& work);
 
   const char* m_failure;
   const int64_t m_period;
-  const Work<void()> m_work;
   Signal m_stop;
   std::thread m_thread;
 };

@@ -2,6 +2,7 @@
 
 #include "base/caller.h"
 #include "geodatabase/told.h"
+#include "geodatabase/workspace.h"
 #include "host/generations.h"
 #include "host/rest.h"
 #include "layer/versioning.h"
@@ -16,6 +17,7 @@ namespace {
 
 void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& range, Moment shownSince, Moment now) {
   const TableInfoPtr info = layer.source.table->Info();
+  layer.source.workspace->CheckIsWhole(info->name);
   if (!RecordsEditMoments(info->registration)) {
     LogMessage(kLogFailure, "GraphicOrvane::ExtractChanges", LogCode::ChangesNotSupported, Msg::ChangesNotSupported);
     FailWithDetail(Refuse(E_NOTIMPL, MessageFormat(Msg::ChangesNotSupported)),
