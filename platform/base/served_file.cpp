@@ -28,7 +28,7 @@ Register& AllFiles() {
 }  // namespace
 
 void ServedFile::ClearName(const String& file) {
-  const Identity present = IdentityOf(file);
+  const FileIdentity present = IdentityOf(file);
   const std::lock_guard lock(AllFiles().mutex);
   for (ServedFile* served : AllFiles().files) {
     // SQLite would join the old index, which it knows by the file, to a new log.
@@ -55,15 +55,15 @@ ServedFile::~ServedFile() {
 
 bool ServedFile::IsDisplaced() {
   if (m_hasLostLog) return true;
-  const Identity present = IdentityOf(m_file);
+  const FileIdentity present = IdentityOf(m_file);
   // Without a successor the log harms nobody, and the file may come back.
   if (present && present != m_database) RemoveLog();
   return present != m_database;
 }
 
-ServedFile::Identity ServedFile::IdentityOf(const String& file) {
+FileIdentity IdentityOf(const String& file) {
   struct stat facts{};
-  return stat(file.c_str(), &facts) == 0 ? Identity({facts.st_dev, facts.st_ino}) : std::nullopt;
+  return stat(file.c_str(), &facts) == 0 ? FileIdentity({facts.st_dev, facts.st_ino}) : std::nullopt;
 }
 
 // The new file may have a log of its own already.

@@ -13,6 +13,10 @@
 // soon as their name belongs to another file. The old connections keep theirs open, without a name.
 namespace kelvo {
 
+// Which file a name leads to, if any.
+using FileIdentity = std::optional<std::pair<dev_t, ino_t>>;
+FileIdentity IdentityOf(const String& file);
+
 // The database that one connection has open in WAL mode, for as long as this lives.
 class ServedFile {
  public:
@@ -29,13 +33,10 @@ class ServedFile {
   bool IsDisplaced();
 
  private:
-  using Identity = std::optional<std::pair<dev_t, ino_t>>;
-
-  static Identity IdentityOf(const String& file);
   void RemoveLog();
 
   const String m_file;
-  const Identity m_database, m_log, m_logIndex;
+  const FileIdentity m_database, m_log, m_logIndex;
   std::atomic<bool> m_hasLostLog{false};
 };
 

@@ -95,6 +95,7 @@ class SqliteStatement {
   SqliteType Type(int column) const noexcept;
   bool IsNull(int column) const noexcept { return Type(column) == SqliteType::null; }
   int64_t Integer(int column) const noexcept;
+  int32_t Integer32(int column) const noexcept { return static_cast<int32_t>(Integer(column)); }
   double Number(int column) const noexcept;
   std::string_view Text(int column) const noexcept;
   std::string_view Blob(int column) const noexcept;

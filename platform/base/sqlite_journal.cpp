@@ -91,37 +91,41 @@ int FlushAndPassOn(sqlite3_file* file, Arguments... arguments) {
   return flushed == SQLITE_OK ? PassOn<Journal, kMethod>(file, arguments...) : flushed;
 }
 
-constexpr sqlite3_io_methods kJournalMethods = {
-    .iVersion = 1,
-    .xClose = CloseJournal,
-    .xRead = FlushAndPassOn<&sqlite3_io_methods::xRead>,
-    .xWrite = Write,
-    .xTruncate = FlushAndPassOn<&sqlite3_io_methods::xTruncate>,
-    .xSync = FlushAndPassOn<&sqlite3_io_methods::xSync>,
-    .xFileSize = FlushAndPassOn<&sqlite3_io_methods::xFileSize>,
-    .xLock = PassOn<Journal, &sqlite3_io_methods::xLock>,
-    .xUnlock = PassOn<Journal, &sqlite3_io_methods::xUnlock>,
-    .xCheckReservedLock = PassOn<Journal, &sqlite3_io_methods::xCheckReservedLock>,
-    .xFileControl = PassOn<Journal, &sqlite3_io_methods::xFileControl>,
-    .xSectorSize = PassOn<Journal, &sqlite3_io_methods::xSectorSize>,
-    .xDeviceCharacteristics = PassOn<Journal, &sqlite3_io_methods::xDeviceCharacteristics>,
-};
+template <class Kind>
+constexpr sqlite3_io_methods PassAllOn() {
+  return {
+      .iVersion = 1,
+      .xClose = PassOn<Kind, &sqlite3_io_methods::xClose>,
+      .xRead = PassOn<Kind, &sqlite3_io_methods::xRead>,
+      .xWrite = PassOn<Kind, &sqlite3_io_methods::xWrite>,
+      .xTruncate = PassOn<Kind, &sqlite3_io_methods::xTruncate>,
+      .xSync = PassOn<Kind, &sqlite3_io_methods::xSync>,
+      .xFileSize = PassOn<Kind, &sqlite3_io_methods::xFileSize>,
+      .xLock = PassOn<Kind, &sqlite3_io_methods::xLock>,
+      .xUnlock = PassOn<Kind, &sqlite3_io_methods::xUnlock>,
+      .xCheckReservedLock = PassOn<Kind, &sqlite3_io_methods::xCheckReservedLock>,
+      .xFileControl = PassOn<Kind, &sqlite3_io_methods::xFileControl>,
+      .xSectorSize = PassOn<Kind, &sqlite3_io_methods::xSectorSize>,
+      .xDeviceCharacteristics = PassOn<Kind, &sqlite3_io_methods::xDeviceCharacteristics>,
+  };
+}
 
-constexpr sqlite3_io_methods kSortingMethods = {
-    .iVersion = 1,
-    .xClose = PassOn<SortingFile, &sqlite3_io_methods::xClose>,
-    .xRead = PassOn<SortingFile, &sqlite3_io_methods::xRead>,
-    .xWrite = WriteWithinLimit,
-    .xTruncate = PassOn<SortingFile, &sqlite3_io_methods::xTruncate>,
-    .xSync = PassOn<SortingFile, &sqlite3_io_methods::xSync>,
-    .xFileSize = PassOn<SortingFile, &sqlite3_io_methods::xFileSize>,
-    .xLock = PassOn<SortingFile, &sqlite3_io_methods::xLock>,
-    .xUnlock = PassOn<SortingFile, &sqlite3_io_methods::xUnlock>,
-    .xCheckReservedLock = PassOn<SortingFile, &sqlite3_io_methods::xCheckReservedLock>,
-    .xFileControl = PassOn<SortingFile, &sqlite3_io_methods::xFileControl>,
-    .xSectorSize = PassOn<SortingFile, &sqlite3_io_methods::xSectorSize>,
-    .xDeviceCharacteristics = PassOn<SortingFile, &sqlite3_io_methods::xDeviceCharacteristics>,
-};
+constexpr sqlite3_io_methods kJournalMethods = [] {
+  sqlite3_io_methods methods = PassAllOn<Journal>();
+  methods.xClose = CloseJournal;
+  methods.xRead = FlushAndPassOn<&sqlite3_io_methods::xRead>;
+  methods.xWrite = Write;
+  methods.xTruncate = FlushAndPassOn<&sqlite3_io_methods::xTruncate>;
+  methods.xSync = FlushAndPassOn<&sqlite3_io_methods::xSync>;
+  methods.xFileSize = FlushAndPassOn<&sqlite3_io_methods::xFileSize>;
+  return methods;
+}();
+
+constexpr sqlite3_io_methods kSortingMethods = [] {
+  sqlite3_io_methods methods = PassAllOn<SortingFile>();
+  methods.xWrite = WriteWithinLimit;
+  return methods;
+}();
 
 int OpenSortingFile(sqlite3_vfs* own, sqlite3_file* file, int flags, int* givenFlags) {
   auto* sorting = new (file) SortingFile();

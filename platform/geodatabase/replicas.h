@@ -32,14 +32,14 @@ constexpr bool Downloads(SyncDirection direction) { return direction != SyncDire
 // None: only rows that are related to rows taken, and without `includeRelated` none. Filtered: those in the area.
 enum class RowChoice : int32_t { None, All, Filtered };
 
-// A class, an attachment table or a relationship class. Nothing is taken, and no relationship followed, that is not
-// listed. Attachments and the pairs of a relationship go with their rows, whatever is said of them here.
 // A row that a client has added and deleted again without a download in between.
 struct WithdrawnRow {
   String globalId;
   Moment added = 0;
 };
 
+// A class, an attachment table or a relationship class. Nothing is taken, and no relationship followed, that is not
+// listed. Attachments and the pairs of a relationship go with their rows, whatever is said of them here.
 struct ReplicaDataset {
   int32_t layerId = -1, datasetId = -1;
   DatasetType datasetType = DatasetType::Table;

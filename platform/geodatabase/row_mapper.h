@@ -44,8 +44,8 @@ class RowMapper {
 
   HRESULT Init(ITable* table, const RowMapping& how);
 
-  // Required fields, types, lengths, domains of the row's subtype, kind and soundness of the shape. `stored` is the row
-  // that an update changes, else null.
+  // Types of values, kind and soundness of the shape; what else the class asks of a row is refused when it is stored.
+  // `stored` is the row that an update changes, else null.
   HRESULT Check(IPropertySet* attributes, IGeometry* shape, IRow* stored, EditError* error);
   // Absent or VT_EMPTY leaves a column alone, VT_NULL clears it; unknown, unpublished and read-only names are passed
   // over. An insert starts from the defaults of its subtype, so one row object serves all. After a failure the row

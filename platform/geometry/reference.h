@@ -17,6 +17,9 @@ struct Unit {
   String name;
 };
 
+// On the equator.
+inline constexpr double kMetresOfDegree = 111'319.490'793'273'57;
+
 // In the units of the reference. Those that a reference hands out are all above 0.
 struct Tolerances {
   double xy = 0, z = 0, m = 0;

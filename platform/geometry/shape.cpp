@@ -44,6 +44,12 @@ void Envelope::Expand(double dx, double dy, bool ratio) {
   yMax += dy;
 }
 
+Envelope Envelope::Widened(double reach) const {
+  Envelope box = *this;
+  box.Expand(reach, reach, false);
+  return box;
+}
+
 void Shape::Clear() {
   ordinates.clear();
   parts.clear();

@@ -95,6 +95,8 @@ struct Envelope {
   void Union(const Envelope& other);
   // With `ratio` about the centre by the factors, else by the distances on each side.
   void Expand(double dx, double dy, bool ratio);
+  // By the same distance on each side.
+  Envelope Widened(double reach) const;
   // The box of the densified edges. False and empty when nothing of it has a place in the target.
   bool Project(ISpatialReference* to);
 };

@@ -53,7 +53,7 @@ Container::~Container() {
 
 void Container::AddService(const ServiceDefinition& given) {
   ServiceDefinition definition = CompleteDefinition(m_configuration, given);
-  definition.startedAt = PresentMoment();
+  definition.startedAt = NowMoment();
   const String name = definition.name;
   std::lock_guard changing(m_changing);
   if (Find(name)) Fail(E_INVALIDARG, Format("The service name '%s' is already in use.", name));

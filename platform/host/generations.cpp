@@ -84,7 +84,7 @@ class ToldOfFile {
   // A file from another machine, or under another name, may be a backup. What it has not told until now, it never will.
   void NoticeArrival() {
     NeedServer();
-    Moment until = std::max(PresentMoment(), ToldBy(m_server));
+    Moment until = std::max(NowMoment(), ToldBy(m_server));
     // The clock may have run ahead.
     for (const auto& [server, moment] : m_inFile) until = std::max(until, ToldBy(server));
     NoteGap(m_workspace, m_server, until);

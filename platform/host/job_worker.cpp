@@ -71,7 +71,7 @@ void RecoverJobsOf(SqliteConnection& database, const String& worker) {
              "error = 'The job was interrupted.' || iif(only_reads, '', ' Its edits may have been saved.') "
              "WHERE state = ? AND coalesce(worker, '') = ?",
              kKeptInput),
-      JobStatus::Failed, PresentMoment(), JobStatus::Executing, worker);
+      JobStatus::Failed, NowMoment(), JobStatus::Executing, worker);
 }
 
 // Those whose workers were killed. A worker whose server has gone may still be writing.
@@ -109,7 +109,7 @@ std::optional<Job> FindNext(SqliteConnection& database) {
       " OR client NOT IN (SELECT client FROM job WHERE state = ?2) "
       "AND (SELECT count(*) FROM job WHERE state = ?2) < 2 * ?3) ORDER BY submitted, rowid LIMIT 1";
   const int64_t places = std::max(kFewestPlaces, std::thread::hardware_concurrency());
-  SqliteStatement row(database, find, JobStatus::Submitted, JobStatus::Executing, places, PresentMoment());
+  SqliteStatement row(database, find, JobStatus::Submitted, JobStatus::Executing, places, NowMoment());
   if (!row.Next()) return std::nullopt;
   const auto text = [&](int column) { return String(row.Text(column)); };
   return Job{text(0),
@@ -125,7 +125,7 @@ std::optional<Job> Claim(SqliteConnection& database, const String& worker) {
   if (job) {
     database.Execute(
         "UPDATE job SET state = ?, worker = ?, updated = ?, begun = ?, attempts = attempts + 1 WHERE id = ?",
-        JobStatus::Executing, worker, PresentMoment(), job->begun, job->id);
+        JobStatus::Executing, worker, NowMoment(), job->begun, job->id);
   }
   return job;
 }
@@ -173,7 +173,7 @@ class JobWatch final : public WorkWatch {
   static constexpr int64_t kLookMilliseconds = 100;
 
   const char* FindObjection() const {
-    if (PresentMoment() > m_job.begun + kMillisecondsPerDay) return "The job took more than a day.";
+    if (NowMoment() > m_job.begun + kMillisecondsPerDay) return "The job took more than a day.";
     return std::ranges::any_of(OpenFiles(), IsOnFullDisk) ? kFullDisk : nullptr;
   }
 
@@ -244,7 +244,7 @@ void Run(const HostConfiguration& host, const Job& job, const std::atomic<bool>&
       Format("UPDATE job SET state = ?, result = ?, error = ?, updated = ?, context = NULL, configuration = NULL, "
              "input = %s WHERE id = ?",
              kKeptInput),
-      error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, PresentMoment(), job.id);
+      error.empty() ? JobStatus::Succeeded : JobStatus::Failed, result, error, NowMoment(), job.id);
 }
 
 class JobWorker {
@@ -314,7 +314,7 @@ void ReportJobProgress(int percent, std::string_view text) {
   std::optional<ErrorInfo> info = TakeErrorInfo();
   const HRESULT stored = Guarded([&] {
     t_job.database->Execute("UPDATE job SET percent = ?, progress = ?, updated = ? WHERE id = ?",
-                            std::clamp(percent, -1, 100), text, PresentMoment(), *t_job.id);
+                            std::clamp(percent, -1, 100), text, NowMoment(), *t_job.id);
   });
   WarnIfFailed(stored, "The progress of a job was not stored");
   if (info) SetErrorInfo(std::move(*info));

@@ -77,7 +77,7 @@ String SubmitJob(const JobRequest& request) {
   const ServiceDefinition* service = RequestScope::Service();
   if (!service) Fail(E_UNEXPECTED, "A job needs a service.");
   const String input = InputForLater(request.input), context = ContextText(host), id = NewRandomId();
-  const Moment now = PresentMoment();
+  const Moment now = NowMoment();
   const bool mayEdit = MayEdit(CurrentCaller());
   const bool isByReader = !mayEdit || std::ranges::none_of(service->extensions, TakesEdits);
   // It lies in the database's log for a while too.

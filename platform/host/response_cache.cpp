@@ -127,7 +127,7 @@ std::optional<CachedAnswer> Get(const CacheKey& key, Moment edited) {
         "SELECT bytes, content_type, tag FROM answer JOIN policy USING (service, layer) WHERE service = ? "
         "AND layer = ? AND extension = ? AND request = ? AND edited = ? AND stored + seconds * 1000 > ?");
   }
-  row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, PresentMoment());
+  row.Bind(key.service, key.layer, key.extension, StoredRequest(key), edited, NowMoment());
   std::optional<CachedAnswer> answer;
   if (row.Next()) answer = {String(row.Blob(0)), String(row.Text(1)), String(row.Text(2))};
   row.Reset();
@@ -143,8 +143,8 @@ bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
   }
   database.Execute(
       "REPLACE INTO answer SELECT service, layer, ?, ?, ?, ?, ?, ?, ? FROM policy WHERE service = ? AND layer = ?",
-      key.extension, StoredRequest(key), edited, PresentMoment(), answer.contentType, answer.tag,
-      SqliteBlob{answer.bytes}, key.service, key.layer);
+      key.extension, StoredRequest(key), edited, NowMoment(), answer.contentType, answer.tag, SqliteBlob{answer.bytes},
+      key.service, key.layer);
   return database.Changes() > 0;
 }
 
@@ -152,14 +152,14 @@ bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, 
   std::tm fields{};
   if (!tag.empty() || edited <= 0 || !strptime(String(since).c_str(), kHttpDate, &fields)) return false;
   const Moment known = Moment{timegm(&fields)} * 1000;
-  if (known < SecondAfter(edited) || known > PresentMoment()) return false;
+  if (known < SecondAfter(edited) || known > NowMoment()) return false;
   if (properties) properties->Put(kRestNotModified, true);
   AddLastModified(edited, properties);
   return true;
 }
 
 void AddLastModified(Moment edited, IJSONObject* properties) {
-  if (!properties || edited <= 0 || SecondAfter(edited) + kLongestSaving > PresentMoment()) return;
+  if (!properties || edited <= 0 || SecondAfter(edited) + kLongestSaving > NowMoment()) return;
   const std::time_t seconds = SecondAfter(edited) / 1000;
   std::tm fields{};
   char text[40];

@@ -36,7 +36,7 @@ struct ResultFile {
 std::vector<ResultFile> FindDispensable(const HostConfiguration& host, const String& client) {
   std::vector<ResultFile> files;
   SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(host));
-  const Moment limit = PresentMoment() - 60 * kMillisecondsPerMinute;
+  const Moment limit = NowMoment() - 60 * kMillisecondsPerMinute;
   std::error_code error;
   for (std::filesystem::recursive_directory_iterator entry(host.OutputFolder(""), error), end; entry != end;
        entry.increment(error)) {
@@ -127,7 +127,7 @@ void KeepResult(std::string_view file) {
   const HRESULT noted = Guarded([&] {
     OpenHostDatabase(HostDatabaseFile(t_space->m_host))
         .Execute("INSERT OR REPLACE INTO result_file VALUES(?, ?, ?)",
-                 std::filesystem::weakly_canonical(PathOf(file)).native(), t_space->m_client, PresentMoment());
+                 std::filesystem::weakly_canonical(PathOf(file)).native(), t_space->m_client, NowMoment());
   });
   WarnIfFailed(noted, "The owner of a result was not noted");
 }

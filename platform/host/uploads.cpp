@@ -36,7 +36,7 @@ UploadItem FindUpload(std::string_view id) {
 UploadItem StoreUpload(std::string_view file, std::string_view fileName) {
   SqliteConnection& database = OpenUploads();
   const uint64_t size = FileSize(file);
-  const Moment now = PresentMoment();
+  const Moment now = NowMoment();
   UploadItem item = ItemOf(NewRandomId(), SafeFileName(PathOf(fileName).filename().string()), size, now);
   MoveReplacing(file, path(item.folder) / item.fileName);
   database.Execute("INSERT INTO upload VALUES(?, ?, ?, ?, ?)", item.id, ServiceName(), item.fileName, size, now);

@@ -54,9 +54,9 @@ void WebhooksHelper::SendEventMessageToServerQueue(const std::set<int64_t>& gene
     // A caller in the process knows the queue, but not who listens.
     const ServiceDefinition* service = RequestScope::Service();
     if (service && !service->webhooks.empty()) {
-      QueueWebhooks(database, *service, bits, body, PresentMoment());
+      QueueWebhooks(database, *service, bits, body, NowMoment());
     } else {
-      QueueForAll(database, m_service, bits, body, PresentMoment());
+      QueueForAll(database, m_service, bits, body, NowMoment());
     }
   });
   WarnIfFailed(queued, "A webhook message could not be queued");

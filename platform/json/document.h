@@ -198,6 +198,14 @@ std::optional<T> Member(IJSONObject* object, std::string_view key) {
   return value;
 }
 
+// Null for a member that is missing or of another kind, and in a null object.
+inline ComPtr<IJSONObject> ObjectIn(IJSONObject* object, std::string_view key) {
+  return Member<ComPtr<IJSONObject>>(object, key).value_or(nullptr);
+}
+inline ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
+  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
+}
+
 // None for a member that is no text; Member would also take a number.
 std::optional<String> TextMember(IJSONObject* object, std::string_view key);
 

@@ -12,7 +12,6 @@ namespace kelvo {
 namespace {
 
 constexpr int32_t kDegrees = 11;
-constexpr double kMetresPerDegree = 111'319.490'793'273'57;
 constexpr double kSurveyFoot = 1200.0 / 3937, kFoot = 0.3048;
 
 // By the codes of the table `units`.
@@ -27,7 +26,7 @@ constexpr double kMetresPerUnit[] = {0,
                                      0.01,
                                      1,
                                      1000,
-                                     kMetresPerDegree,
+                                     kMetresOfDegree,
                                      0.1,
                                      kFoot / 12,
                                      kFoot,

@@ -4,7 +4,7 @@
 #include "map/map_server.h"
 #include "map/query_parameters.h"
 
-// The map service's one road to rows.
+// The one road to rows for the map service and the servers beside the feature service.
 namespace kelvo {
 
 // A layer as the caller may see it. Every read of the map service starts here, so that none gets round the layer's

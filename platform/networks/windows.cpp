@@ -49,11 +49,6 @@ std::vector<Window> GroupIntoWindows(std::span<const Envelope> boxes) {
   return windows;
 }
 
-Envelope Widened(Envelope box, double reach) {
-  box.Expand(reach, reach, false);
-  return box;
-}
-
 QueryFilter InBox(const Envelope& box) {
   return {.geometry = EnvelopeShape(box), .relation = SpatialRelation::EnvelopeIntersects};
 }

@@ -18,7 +18,6 @@ struct Window {
 // never more than a few dozen. Empty boxes are in none.
 std::vector<Window> GroupIntoWindows(std::span<const Envelope> boxes);
 
-Envelope Widened(Envelope box, double reach);
 // The rows whose boxes meet that one.
 QueryFilter InBox(const Envelope& box);
 

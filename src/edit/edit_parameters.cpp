@@ -84,15 +84,20 @@ bool ReadPageStart(DeleteParameters& parameters, std::string_view key) {
   return Take(parameters.input, key, &parameters.resultOffset) && *parameters.resultOffset >= 0;
 }
 
+template <class P>
+constexpr auto kRowsChosenElsewhere = Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>;
+template <class P>
+constexpr auto kAnsweredByQuery = Elsewhere<"Ask 'query': this changes rows.", P>;
+
 // Words of a query: without them more rows would change than are meant.
 template <class P>
 constexpr ParameterKey<P> kForeignRowKeys[] = {
-    {"globalIds", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
-    {"definitionExpression", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
-    {"layerDefs", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
-    {"historicMoment", Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>, Need::Foreign},
-    {"returnCountOnly", Elsewhere<"Ask 'query': this changes rows.", P>, Need::Foreign},
-    {"returnIdsOnly", Elsewhere<"Ask 'query': this changes rows.", P>, Need::Foreign},
+    {"globalIds", kRowsChosenElsewhere<P>, Need::Foreign},
+    {"definitionExpression", kRowsChosenElsewhere<P>, Need::Foreign},
+    {"layerDefs", kRowsChosenElsewhere<P>, Need::Foreign},
+    {"historicMoment", kRowsChosenElsewhere<P>, Need::Foreign},
+    {"returnCountOnly", kAnsweredByQuery<P>, Need::Foreign},
+    {"returnIdsOnly", kAnsweredByQuery<P>, Need::Foreign},
 };
 
 constexpr ParameterKey<DeleteParameters> kOwnDeleteKeys[] = {

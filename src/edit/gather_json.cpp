@@ -105,9 +105,9 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   changes.deletesGlobalIds = std::move(deletes.rejected);
   CheckDeletes(call, changes);
 
-  changes.attachments = Member<ComPtr<IJSONObject>>(json.members, "attachments").value_or(nullptr);
+  changes.attachments = ObjectIn(json.members, "attachments");
   if (changes.attachments) CheckAttachments(call, changes.attachments);
-  changes.assetMaps = Member<ComPtr<IJSONObject>>(json.members, c_assetMaps).value_or(nullptr);
+  changes.assetMaps = ObjectIn(json.members, c_assetMaps);
   if (changes.assetMaps) CheckAssetMaps(changes.assetMaps);
   if (isOfService) {
     changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"));

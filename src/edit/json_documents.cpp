@@ -159,10 +159,6 @@ auto ScanUpload(std::string_view id, uint64_t* size, const auto& scan) {
 
 }  // namespace
 
-ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
-  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
-}
-
 std::unique_ptr<FeatureList> FeaturesIn(IJSONArray* array) {
   for (int32_t i = 0; array && i < array->Count(); ++i) {
     if (array->Kind(i) == JSONKind::object) return std::make_unique<FeaturesInArray>(array);

@@ -10,9 +10,6 @@
 // Edits in JSON, in one form whether the request holds them or an uploaded file, whose features stay in the file.
 namespace orvane {
 
-// Null for a member that is missing or no array.
-ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key);
-
 // The objects of one array; its other elements are passed over.
 class FeatureList {
  public:

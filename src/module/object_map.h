@@ -6,7 +6,7 @@
 #include "com/class_table.h"
 #include "module/class_identity.h"
 
-// The classes that this library serves. A folder adds its own in a classes.cpp:
+// The classes that this library serves. A folder adds its own:
 //
 //   constexpr ObjectMapEntry kClasses[] = {
 //       EntryOf<GraphicOrvane>(kGraphicOrvaneClass),

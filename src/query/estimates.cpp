@@ -11,6 +11,7 @@
 #include "rest/errors.h"
 #include "rest/lookup.h"
 #include "rest/metering.h"
+#include "service/cost_keys.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {

@@ -8,6 +8,7 @@
 #include "request/answers.h"
 #include "request/output_files.h"
 #include "rest/metering.h"
+#include "service/cost_keys.h"
 #include "service/graphic_orvane.h"
 #include "writers/json_serializer.h"
 
@@ -42,14 +43,12 @@ struct ResourceFacts {
   const ParameterTable<FeatureParameters>& parameters;
 };
 
-constexpr ResourceFacts kFeature = {"GraphicOrvane::HandleREST_FeatureResource", "costUnitsPerRequestUnit_feature",
-                                    kFeatureParameters};
-constexpr ResourceFacts kAttachments = {"GraphicOrvane::HandleREST_AttachmentsResource",
-                                        "costUnitsPerRequestUnit_Attachment", kAttachmentListParameters};
-constexpr ResourceFacts kAttachment = {"GraphicOrvane::HandleREST_AttachmentResource",
-                                       "costUnitsPerRequestUnit_Attachment", kAttachmentItemParameters};
-constexpr ResourceFacts kHtmlPopup = {"GraphicOrvane::HandleREST_HtmlPopupResource",
-                                      "costUnitsPerRequestUnit_htmlPopup", kPopupParameters};
+constexpr ResourceFacts kFeature = {"GraphicOrvane::HandleREST_FeatureResource", kCostOfFeature, kFeatureParameters};
+constexpr ResourceFacts kAttachments = {"GraphicOrvane::HandleREST_AttachmentsResource", kCostOfAttachment,
+                                        kAttachmentListParameters};
+constexpr ResourceFacts kAttachment = {"GraphicOrvane::HandleREST_AttachmentResource", kCostOfAttachment,
+                                       kAttachmentItemParameters};
+constexpr ResourceFacts kHtmlPopup = {"GraphicOrvane::HandleREST_HtmlPopupResource", kCostOfPopup, kPopupParameters};
 
 // One read of the feature of the address.
 class FeatureResource {

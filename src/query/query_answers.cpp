@@ -7,6 +7,7 @@
 #include "module/log.h"
 #include "request/answers.h"
 #include "rest/metering.h"
+#include "service/cost_keys.h"
 #include "writers/cursor_answers.h"
 #include "writers/json_serializer.h"
 

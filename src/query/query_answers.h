@@ -16,10 +16,6 @@ class GraphicFeatureLayer;
 class GraphicOrvane;
 
 inline constexpr char kProtobufType[] = "application/x-protobuf";
-// Keys of the configured costs: of each count or extent, and of each id or feature.
-inline constexpr char kCostOfCount[] = "costUnitsPerRequestUnit_queryCount";
-inline constexpr char kCostOfObject[] = "costUnitsPerRequestOutObject_query";
-
 // How the log names the writing of features.
 inline constexpr char kWriteFeatures[] = "GraphicOrvane::CreateResultServiceData2";
 

@@ -8,6 +8,7 @@
 #include "query/query_answers.h"
 #include "request/output_files.h"
 #include "rest/metering.h"
+#include "service/cost_keys.h"
 #include "service/graphic_orvane.h"
 #include "writers/amf_serializer.h"
 #include "writers/json_serializer.h"

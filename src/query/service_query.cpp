@@ -10,6 +10,7 @@
 #include "query/query_answers.h"
 #include "request/answers.h"
 #include "rest/metering.h"
+#include "service/cost_keys.h"
 #include "service/graphic_orvane.h"
 #include "writers/json_serializer.h"
 

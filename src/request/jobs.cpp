@@ -18,7 +18,7 @@ JobState StateOf(JobStatus status) {
 }
 
 // Null for a text that is no object, or an empty one.
-ComPtr<IJSONObject> ObjectIn(std::string_view text) {
+ComPtr<IJSONObject> ObjectOf(std::string_view text) {
   ComPtr<IJSONObject> object = TryParseJSON(text);
   return object && object->Count() > 0 ? object : nullptr;
 }
@@ -61,12 +61,12 @@ JobOutcome OutcomeOf(const JobInfo& job, Moment now) {
   JobOutcome outcome{.state = StateOf(job.status),
                      .lastUpdated = job.status == JobStatus::Succeeded ? job.updated : now};
   if (outcome.state == JobState::Completed) {
-    outcome.result = ObjectIn(job.result);
+    outcome.result = ObjectOf(job.result);
     if (!outcome.result) outcome.state = JobState::Failed;
   }
   if (outcome.state == JobState::Failed) {
-    outcome.result = ObjectIn(job.result);
-    outcome.error = ObjectIn(job.error);
+    outcome.result = ObjectOf(job.result);
+    outcome.error = ObjectOf(job.error);
   }
   return outcome;
 }

@@ -69,7 +69,7 @@ void AnswerRelationships(ServiceCall& call, std::string_view method, bool includ
 }
 
 void KeepIdsAndNames(IJSONObject* document) {
-  const auto full = Member<ComPtr<IJSONArray>>(document, kRelationships).value_or(nullptr);
+  const auto full = ArrayIn(document, kRelationships);
   const auto summaries = MakeJSONArray();
   ComPtr<IJSONObject> relationship;
   for (int32_t i = 0; full && full->Get(i, &relationship); ++i) {

@@ -147,7 +147,7 @@ ComPtr<IJSONObject> Bundle(const GraphicOrvane& service, const RootRequest& requ
   if (request.relationships) {
     const auto list = MakeJSONObject();
     WriteServiceRelationships(service, list);
-    resources->Put(Collection("relationships", Member<ComPtr<IJSONArray>>(list, "relationships").value_or(nullptr)));
+    resources->Put(Collection("relationships", ArrayIn(list, "relationships")));
   }
 
   ComPtr<IJSONObject> bundle = MakeJSONObject();

@@ -9,6 +9,7 @@
 #include "layer/output_encoding.h"
 #include "module/log.h"
 #include "request/webhook_queue.h"
+#include "service/cost_keys.h"
 #include "service/start/map_connection.h"
 #include "service/structure_check.h"
 #include "service/table_events.h"
@@ -16,9 +17,7 @@
 namespace orvane {
 namespace {
 
-constexpr const char* kCostKeys[] = {"costUnitsPerRequestUnit_queryCount", "costUnitsPerRequestUnit_feature",
-                                     "costUnitsPerRequestUnit_Attachment", "costUnitsPerRequestUnit_htmlPopup",
-                                     "costUnitsPerRequestOutObject_query"};
+constexpr const char* kCostKeys[] = {kCostOfCount, kCostOfObject, kCostOfFeature, kCostOfAttachment, kCostOfPopup};
 
 constexpr char kWebhookMethod[] = "GraphicOrvane::InitWebhookQueue";
 constexpr WebhookKeys kInProcessWebhookKeys = {c_QVWebhookEventsInProc, c_queueIdInProc, c_queueConnectionInProc};

@@ -148,7 +148,7 @@ void CheckRegistration(P& p) {
 constexpr char kExportFieldDomainDescription[] = "exportFieldDomainDescription";
 
 bool ReadReplicaOptions(P& p, std::string_view key) {
-  const auto options = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
+  const auto options = ObjectIn(p.input, key);
   if (!options && IsGiven(p.input, key)) OptionsFault(p);
   if (!options) return false;
   if (const auto existing = TakeRegistration(p, options, "registerExistingData")) ReadRegisterExistingData(p, existing);
@@ -164,7 +164,7 @@ bool ReadReplicaOptions(P& p, std::string_view key) {
 }
 
 bool ReadLayerQueries(P& p, std::string_view key) {
-  const auto queries = Member<ComPtr<IJSONObject>>(p.input, key).value_or(nullptr);
+  const auto queries = ObjectIn(p.input, key);
   if (!queries) return false;
   for (const auto& [layer, node] : queries->Members()) {
     if (!IsGiven(queries, layer)) continue;
@@ -232,14 +232,15 @@ constexpr ParameterKey<P> kReplicaKeys[] = {
     {"replicaOptions", ReadReplicaOptions, Need::Exact, kOptionNames},
     {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>},
 };
+constexpr auto kRowsChosenElsewhere = Elsewhere<"Rows are chosen in 'layerQueries'.", P>;
 // Words of a query: without them the copy would hold all rows.
 constexpr ParameterKey<P> kForeignReplicaKeys[] = {
-    {"where", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
-    {"objectIds", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
-    {"definitionExpression", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
-    {"layerDefs", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
-    {"time", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
-    {"historicMoment", Elsewhere<"Rows are chosen in 'layerQueries'.", P>, Need::Foreign},
+    {"where", kRowsChosenElsewhere, Need::Foreign},
+    {"objectIds", kRowsChosenElsewhere, Need::Foreign},
+    {"definitionExpression", kRowsChosenElsewhere, Need::Foreign},
+    {"layerDefs", kRowsChosenElsewhere, Need::Foreign},
+    {"time", kRowsChosenElsewhere, Need::Foreign},
+    {"historicMoment", kRowsChosenElsewhere, Need::Foreign},
 };
 constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys, kForeignReplicaKeys);
 

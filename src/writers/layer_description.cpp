@@ -65,7 +65,7 @@ String TypeName(D d) { return Member<String>(d.map, c_type).value_or(d.layer.des
 String SubtypeField(D d) { return HasSubtypes(d) ? d.table->fields[d.table->subtypeField].name : ""; }
 
 std::optional<bool> MapQueryCapability(D d, std::string_view key) {
-  return Member<bool>(Member<ComPtr<IJSONObject>>(d.map, "advancedQueryCapabilities").value_or(nullptr), key);
+  return Member<bool>(ObjectIn(d.map, "advancedQueryCapabilities"), key);
 }
 
 bool MapKnowsAnalytics(D d) { return MapQueryCapability(d, "supportsQueryAnalytic").has_value(); }

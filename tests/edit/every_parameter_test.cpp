@@ -332,7 +332,7 @@ class EveryParameter : public testing::Test {
     CreateFolder(folder);
     WriteWholeFile(folder / name, bytes);
     OpenHostDatabase(HostDatabaseFile(service.Host()))
-        .Execute("INSERT INTO upload VALUES(?, 'test', ?, ?, ?)", name, name, bytes.size(), PresentMoment());
+        .Execute("INSERT INTO upload VALUES(?, 'test', ?, ?, ?)", name, name, bytes.size(), NowMoment());
   }
 
   String Outcome(const Operation& operation, const Effect& effect, bool withIt) {

@@ -218,7 +218,7 @@ TEST_F(JobsTest, FilesGoAfterADayThoseOfJobsWithThemAfterAWeek) {
   EXPECT_EQ(Job(id).result, R"({"resultUrl":"http://example.org/output/town/of%20job.json"})");
 
   const auto leftAfter = [&](int days) {
-    SweepState(configuration, PresentMoment() + days * kMillisecondsPerDay);
+    SweepState(configuration, NowMoment() + days * kMillisecondsPerDay);
     std::set<String> names;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(configuration.state)) {
       if (entry.is_regular_file() && entry.path().parent_path() != configuration.state)

@@ -133,7 +133,7 @@ TEST_F(OutboundTest, AWebhookIsRepeatedAtGrowingIntervalsAndGivenUpAfterThreeDay
   webhooks.SetEditEvents({1});
   webhooks.SendEventMessageToServerQueue({}, 0);
 
-  const Moment start = PresentMoment();
+  const Moment start = NowMoment();
   SqliteConnection& database = OpenHostDatabase(HostDatabaseFile(configuration));
   const auto deliverAfter = [&](int64_t minutes) {
     DeliverWebhooks(database, Town(), start + minutes * kMillisecondsPerMinute, false);

@@ -98,7 +98,7 @@ TEST(ResponseCache, AnEditInTheSecondOfLastModifiedIsNeverMissed) {
   using namespace ResponseCache;
   const Moment edited = 1'600'000'000'250;
   const auto properties = MakeJSONObject();
-  AddLastModified(PresentMoment() - 5000, properties);
+  AddLastModified(NowMoment() - 5000, properties);
   EXPECT_EQ(properties->Count(), 0);
   AddLastModified(edited, properties);
   const String since = Member<String>(properties, "Last-Modified").value_or("");

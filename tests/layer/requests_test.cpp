@@ -50,7 +50,7 @@ TEST(LayerRequests, ARefusedRowSaysWhyButNotWhatAHiddenFieldHolds) {
       {"adds", R"("depth": 13)", "No well is 13 deep."},
       {"adds", R"("name": "old")", "wells.name"},
       {"updates", R"("object_id": 1, "depth": 13)", "No well is 13 deep."},
-      {"updates", R"("object_id": 1, "kind": 2)", "outside its domain 'small'"},
+      {"updates", R"("object_id": 1, "kind": 2)", "outside the domain 'small'"},
   };
   for (const auto& [list, attributes, reason] : cases) {
     for (const char* rollback : {"true", "false"}) {

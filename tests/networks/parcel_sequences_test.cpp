@@ -100,7 +100,7 @@ class Estate {
     for (const ParcelReference& parcel : parcels) shapes[parcel.id] = m_land.ShapeOf(parcel);
     StartOperation();
     m_land.Edit(parcels::ShrinkToSeed, parcels);
-    EXPECT_EQ(m_land.Edit(parcels::ReconstructFromSeeds, Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre)),
+    EXPECT_EQ(m_land.Edit(parcels::ReconstructFromSeeds, m_outline.Bounds().Widened(m_land.ground.unitsOfMetre)),
               parcels.size());
     for (const ParcelReference& parcel : All()) {
       const Shape rebuilt = AsChords(m_land.ShapeOf(parcel)), former = AsChords(shapes[parcel.id]);
@@ -230,7 +230,7 @@ class Estate {
                                                  .lineAttributes = true,
                                                  .polygonAttributes = true});
     const ParcelReference seed = m_land.Find(type).back();
-    EXPECT_EQ(m_land.Edit(parcels::ReconstructFromSeeds, Widened(m_outline.Bounds(), m_land.ground.unitsOfMetre)), 1);
+    EXPECT_EQ(m_land.Edit(parcels::ReconstructFromSeeds, m_outline.Bounds().Widened(m_land.ground.unitsOfMetre)), 1);
     m_land.Set(seed, Stated(std::stod(stated)));
   }
 

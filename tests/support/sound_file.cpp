@@ -75,7 +75,7 @@ void CheckFile(const path& file) {
   for (const auto& [name, rows] : kFaultsOfFile) Find(connection, rows, name, &found);
   SqliteStatement classes(connection, "SELECT id FROM kelvo_dataset WHERE registration > 0");
   while (classes.Next()) {
-    const ClassHistory history = ClassHistory::Read(connection, static_cast<int32_t>(classes.Integer(0)));
+    const ClassHistory history = ClassHistory::Read(connection, classes.Integer32(0));
     // Another program has made the table anew, and the next unit of work will see to it.
     if (history.hasTriggers) FindInHistory(connection, history, &found);
   }

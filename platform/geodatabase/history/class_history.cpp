@@ -279,4 +279,9 @@ bool ClassHistory::IsComplete() const {
          std::all_of(columns.begin(), columns.end(), [](const HistoryColumn& column) { return column.isKept; });
 }
 
+void CheckReachesBack(const TableInfo& info, Moment moment) {
+  if (moment >= info.historySince) return;
+  Fail(E_HISTORY_MISSING, Format("The history of %s does not reach back to that moment.", info.name));
+}
+
 }  // namespace kelvo::history

@@ -102,4 +102,7 @@ class InsertTriggers {
 // kelvo_held() the moment of a continued operation.
 void CreateBranchView(SqliteConnection& connection, const ClassHistory& history);
 
+// E_HISTORY_MISSING for a moment from before the history began.
+void CheckReachesBack(const TableInfo& info, Moment moment);
+
 }  // namespace kelvo::history

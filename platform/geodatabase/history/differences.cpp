@@ -79,9 +79,7 @@ ImagePairs ReadDifferences(ITable& table, Moment from, Moment to) {
   if (info->registration != Registration::ArchivingOnly && info->registration != Registration::BranchVersioned) {
     Fail(E_NOTIMPL, Format("%s does not track its changes.", info->name));
   }
-  if (from > 0 && from < info->historySince) {
-    Fail(E_HISTORY_MISSING, Format("The history of %s does not reach back to that moment.", info->name));
-  }
+  if (from > 0) CheckReachesBack(*info, from);
   if (to > 0 && to < from) Fail(E_INVALIDARG, "The first moment lies after the second.");
   HistoryState& state = table.GetStore().History().State();
   return ReadDifferences(state, *state.HistoryOf(info->id), VersionOfRows(*info, table.Owner().State()), from, to);

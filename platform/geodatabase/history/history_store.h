@@ -64,9 +64,6 @@ class HistoryStore {
 
   // Once kelvo_geodatabase has its row (last_moment and busy 0): makes the tables of versions, and DEFAULT.
   void CreateTables();
-  // For the first history of a class: only its empty tables, which can wait in a SchemaBatch. Register makes them too,
-  // one by one.
-  void MakeTables(int32_t dataset, Registration registration);
   // Gives one class its history, or brings it up to date after a change of columns. Needs only the class's real table
   // and its row in kelvo_dataset, where it writes registration and history_since; the caller raises the catalogue's
   // version. Nothing to do for NotVersioned. E_INVALIDARG for a mix of kinds that is refused.

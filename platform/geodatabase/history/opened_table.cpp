@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "geodatabase/history/class_history.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
@@ -22,9 +23,7 @@ void CheckHistoryReaches(const TableInfo& info, const RowState& state) {
   if (info.historySince < 0 || (onlyDefault && state.branch != 0)) {
     Fail(E_HISTORY_MISSING, Format("%s keeps no past moments.", info.name));
   }
-  if (state.moment < info.historySince) {
-    Fail(E_HISTORY_MISSING, Format("The history of %s does not reach back to that moment.", info.name));
-  }
+  CheckReachesBack(info, state.moment);
 }
 
 }  // namespace

@@ -402,11 +402,6 @@ void HistoryStore::CreateTables() {
                      GuidText(NewGuid()), owner, name, VersionAccess::Public, NowMoment());
 }
 
-void HistoryStore::MakeTables(int32_t dataset, Registration registration) {
-  SqliteConnection& connection = m_store.Connection();
-  schema::CreateTables(connection, DefineImages(ReadNewcomer(connection, dataset, registration)));
-}
-
 void HistoryStore::Register(int32_t dataset, Registration registration) {
   SqliteConnection& connection = m_store.Connection();
   const ClassHistory before = ClassHistory::Read(connection, dataset);
@@ -421,9 +416,7 @@ void HistoryStore::Register(int32_t dataset, Registration registration) {
   CheckKind(connection, before, registration);
   const bool hasImages = schema::IsTable(connection, before.images);
   const bool begins = !hasImages || before.registration == Registration::NotVersioned;
-  if (!hasImages) {
-    connection.Execute(DefineImages(ReadNewcomer(connection, dataset, registration)));
-  }
+  if (!hasImages) connection.Execute(DefineImages(ReadNewcomer(connection, dataset, registration)));
   if (begins) {
     DeclareExtension(connection, before.images);
     KeepFirstRows(connection, before);

@@ -40,7 +40,7 @@ KnownFields ReadKnownFields(SqliteConnection& connection, int32_t dataset) {
     Field field;
     field.name = row.Text(0);
     field.type = static_cast<FieldType>(row.Integer(1));
-    field.length = static_cast<int32_t>(row.Integer(2));
+    field.length = row.Integer32(2);
     known.emplace(field.name, KnownField{field, row.Integer(3)});
   }
   return known;

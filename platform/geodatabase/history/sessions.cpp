@@ -29,8 +29,7 @@ std::optional<Session> ReadSession(SqliteConnection& connection, const Guid& gui
   SqliteStatement row(connection, "SELECT guid, version, owner, lock, edit_start FROM kelvo_session WHERE guid = ?",
                       GuidText(guid));
   if (!row.Next()) return std::nullopt;
-  return Session{String(row.Text(0)), row.Integer(1), String(row.Text(2)), static_cast<int32_t>(row.Integer(3)),
-                 row.Integer(4)};
+  return Session{String(row.Text(0)), row.Integer(1), String(row.Text(2)), row.Integer32(3), row.Integer(4)};
 }
 
 // Empty when this request has joined none.
@@ -64,8 +63,8 @@ std::vector<VersionLock> ReadLocks(SqliteConnection& connection, std::string_vie
   std::vector<VersionLock> locks;
   while (rows.Next()) {
     locks.push_back({.version = rows.Integer(0),
-                     .type = static_cast<int32_t>(rows.Integer(1)),
-                     .hours = static_cast<int32_t>(rows.Integer(2)),
+                     .type = rows.Integer32(1),
+                     .hours = rows.Integer32(2),
                      .owner = String(rows.Text(3)),
                      .session = String(rows.Text(4)),
                      .date = rows.Integer(5),

@@ -45,7 +45,7 @@ std::vector<VersionInfo> ReadVersions(SqliteConnection& connection, std::string_
                         .name = String(rows.Text(2)) + "." + String(rows.Text(3)),
                         .owner = String(rows.Text(2)),
                         .description = String(rows.Text(4)),
-                        .access = static_cast<int32_t>(rows.Integer(5)),
+                        .access = rows.Integer32(5),
                         .isDefault = rows.Integer(0) == 0,
                         .isHidden = rows.Integer(6) != 0,
                         .created = rows.Integer(7),

@@ -121,9 +121,9 @@ void DeltaReader::Open(std::string_view place) {
                        R"(SELECT id, name, parent, dataset_type, layer_id, is_attachment, server_gen, sibling_gen,
       last_change FROM kelvo_delta_table ORDER BY id)");
   while (rows.Next()) {
-    m_tables.push_back({static_cast<int32_t>(rows.Integer(0)), String(rows.Text(1)), String(rows.Text(2)),
-                        static_cast<DatasetType>(rows.Integer(3)), static_cast<int32_t>(rows.Integer(4)),
-                        rows.Integer(5) != 0, rows.Integer(6), rows.Integer(7), rows.Integer(8)});
+    m_tables.push_back({rows.Integer32(0), String(rows.Text(1)), String(rows.Text(2)),
+                        static_cast<DatasetType>(rows.Integer(3)), rows.Integer32(4), rows.Integer(5) != 0,
+                        rows.Integer(6), rows.Integer(7), rows.Integer(8)});
   }
   ReadWholeTables();
   CheckAllIsListed(m_workspace->GetStore(), m_tables);
@@ -160,8 +160,8 @@ std::vector<DeltaResult> DeltaReader::GetResults(std::string_view table) const {
       FROM kelvo_delta_result WHERE table_id = ? AND kind IN (0, 1, 2))",
                        listed->id);
   while (rows.Next()) {
-    results.push_back({String(rows.Text(0)), rows.Integer(1), static_cast<int32_t>(rows.Integer(2)),
-                       String(rows.Text(3)), kKinds[std::clamp<int64_t>(rows.Integer(4), 0, 2)]});
+    results.push_back({String(rows.Text(0)), rows.Integer(1), rows.Integer32(2), String(rows.Text(3)),
+                       kKinds[std::clamp<int64_t>(rows.Integer(4), 0, 2)]});
   }
   return results;
 }

@@ -15,9 +15,6 @@
 namespace kelvo {
 namespace {
 
-// Of a refused value.
-constexpr size_t kShownChars = 80;
-
 // Finds fields by name. The rows of a call name the same fields in the same order, so what stood at a place last time
 // is tried first.
 class NameCache {
@@ -51,10 +48,6 @@ class RowMapper::Mapping {
     if (!m_how.reference) m_how.reference = std::move(reference);
     for (const Field& shown : how.published.Count() > 0 ? how.published : m_fields) Publish(shown);
     for (const DateWay& way : m_how.dates) m_columns[way.column].dates = &way;
-    for (const AttributeRule& rule : m_info->rules) {
-      const bool fills = rule.enabled && rule.kind == RuleKind::Calculation;
-      if (fills && (rule.events & (how.insert ? kOnInsert : kOnUpdate))) m_columns[rule.field].isCalculated = true;
-    }
     const Tracking& tracking = m_info->tracking;
     if (!how.user.empty()) AddStamps(tracking.creator, tracking.editor, how.user);
     if (how.time != 0) AddStamps(tracking.created, tracking.edited, Variant::FromDate(how.time));
@@ -62,16 +55,17 @@ class RowMapper::Mapping {
 
   void Check(IPropertySet* attributes, IGeometry* shape, IRow* stored) {
     Match(attributes, stored);
-    const int32_t subtype = FindSubtype(stored);
     for (int field = 0; field < m_fields.Count(); ++field) {
-      m_given[field] ? CheckValue(field, *m_given[field], subtype) : CheckAbsent(field, subtype);
+      if (m_given[field] && !VariantToCell(*m_given[field], m_fields[field].type, &m_memory)) {
+        Fail(E_FIELD_VALUE, MisfitText(m_fields[field], *m_given[field]));
+      }
     }
     if (shape && TakesShapes()) CheckClientShape(shape->Get(), m_shapeColumn, m_how, stored);
   }
 
   void Write(IPropertySet* attributes, IGeometry* shape, IRow* row) {
     Match(attributes, m_how.insert ? nullptr : row);
-    if (m_how.insert) row->Reset(FindSubtype(nullptr));
+    if (m_how.insert) row->Reset(FindSubtype());
     const Fields& rowFields = row->GetFields();
     for (int field = 0; field < m_fields.Count(); ++field) {
       if (m_given[field]) row->PutValue(PositionIn(rowFields, field), *m_given[field]);
@@ -100,7 +94,7 @@ class RowMapper::Mapping {
 
  private:
   struct Column {
-    bool isWritable = false, isCalculated = false;
+    bool isWritable = false;
     const DateWay* dates = nullptr;
   };
 
@@ -150,50 +144,13 @@ class RowMapper::Mapping {
     return m_moved[field] = Variant::FromDate(ToDate(dates->Store(ToMoment(fitted->DateValue()))));
   }
 
-  // What the field will hold after the edit.
-  Variant ValueAfter(int field, int32_t subtype, IRow* stored) const {
-    if (m_given[field]) return *m_given[field];
-    return stored ? stored->GetValue(PositionIn(stored->GetFields(), field)) : m_info->DefaultOf(field, subtype);
-  }
-
-  int32_t FindSubtype(IRow* stored) const {
+  // Of a new row. The store refuses a code that is none.
+  int32_t FindSubtype() const {
     const int field = m_info->subtypeField;
-    const Variant value = field >= 0 ? ValueAfter(field, m_info->defaultSubtype, stored) : Variant();
-    if (value.IsNothing()) return m_info->defaultSubtype;
-    const std::optional<Variant> code = FitValue(value, FieldType::Integer);
-    if (!code) RefuseType(field, value);
-    const auto subtype = static_cast<int32_t>(code->Integer());
-    if (!m_given[field] || m_info->FindSubtype(subtype)) return subtype;
-    Fail(E_FIELD_VALUE, Format("The value %d of the field '%s' is no subtype.", subtype, m_fields[field].name));
-  }
-
-  [[noreturn]] void RefuseType(int field, const Variant& value) const {
-    Fail(E_FIELD_VALUE, MisfitText(m_fields[field], value));
-  }
-
-  void CheckNull(int field) const {
-    if (m_fields[field].nullable || m_columns[field].isCalculated || field == m_info->globalId) return;
-    Fail(E_FIELD_VALUE, Format("The field '%s' needs a value.", m_fields[field].name));
-  }
-
-  void CheckAbsent(int field, int32_t subtype) const {
-    if (!m_how.insert || m_fields[field].nullable || !m_columns[field].isWritable) return;
-    if (m_info->DefaultOf(field, subtype).IsNothing()) CheckNull(field);
-  }
-
-  void CheckValue(int field, const Variant& value, int32_t subtype) {
-    const Field& column = m_fields[field];
-    const std::optional<Cell> cell = VariantToCell(value, column.type, &m_memory);
-    if (!cell) RefuseType(field, value);
-    if (cell->IsNull()) return CheckNull(field);
-    const size_t limit = column.length;
-    if (column.type == FieldType::String && limit > 0 && cell->size > limit && CountChars(cell->View()) > limit) {
-      Fail(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", column.name, limit));
-    }
-    const DomainPtr domain = m_info->DomainOf(field, subtype);
-    if (!domain || Allows(*domain, value)) return;
-    Fail(E_FIELD_VALUE, Format("The value '%s' of the field '%s' lies outside the domain '%s'.",
-                               FirstChars(value.AsText(), kShownChars), column.name, domain->name));
+    if (field < 0) return m_info->defaultSubtype;
+    const Variant value = m_given[field] ? *m_given[field] : m_info->DefaultOf(field, m_info->defaultSubtype);
+    const std::optional<Variant> code = value.IsNothing() ? std::nullopt : FitValue(value, FieldType::Integer);
+    return code ? static_cast<int32_t>(code->Integer()) : m_info->defaultSubtype;
   }
 
   const TableInfoPtr m_info;
@@ -214,7 +171,7 @@ class RowMapper::Mapping {
 String MisfitText(const Field& field, const Variant& value) {
   const String text = value.AsText();
   const bool isShown = (value.IsText() || value.IsInteger() || value.IsDouble()) && IsUtf8(text);
-  const String shown = isShown ? Format("'%s' ", FirstChars(text, kShownChars)) : "";
+  const String shown = isShown ? Format("'%.80s' ", text) : "";
   return Format("The value %sfor the field '%s' does not fit its type.", shown, field.name);
 }
 

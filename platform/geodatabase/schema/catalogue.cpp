@@ -122,7 +122,7 @@ class CatalogueReader {
     for (SqliteStatement row(m_connection, "SELECT format, guid, version, time_zone FROM kelvo_geodatabase");
          row.Next();) {
       if (row.Integer(0) > kCatalogueFormat) Fail(E_DATABASE, "The file was written by a newer program.");
-      m_catalogue.format = static_cast<int32_t>(row.Integer(0));
+      m_catalogue.format = row.Integer32(0);
       m_catalogue.version = row.Integer(2);
       m_catalogue.timeZone = row.Text(3);
       m_catalogue.guid = StoredGuid(row.Text(1));
@@ -163,13 +163,13 @@ class CatalogueReader {
          row.Next();) {
       Draft draft;
       DatasetEntry& entry = draft.entry;
-      entry.id = static_cast<int32_t>(row.Integer(0));
+      entry.id = row.Integer32(0);
       m_registeredIds.insert(entry.id);
       entry.guid = StoredGuid(row.Text(1));
       entry.name = row.Text(2);
       entry.tableName = row.Text(3);
       entry.type = static_cast<DatasetType>(row.Integer(4));
-      entry.parent = static_cast<int32_t>(row.Integer(5));
+      entry.parent = row.Integer32(5);
       entry.reference = ReferenceOfText(row.Text(6));
       entry.definition = row.Text(7);
       if (!entry.tableName.empty()) {
@@ -196,7 +196,7 @@ class CatalogueReader {
              "FROM kelvo_relationship " +
                  String(which) + " ORDER BY dataset");
          row.Next();) {
-      const auto id = static_cast<int32_t>(row.Integer(0));
+      const auto id = row.Integer32(0);
       Draft *own = Find(id), *origin = Find(row.Integer(1)), *destination = Find(row.Integer(2));
       const bool isAttachment = row.Integer(5) != 0;
       if (destination && isAttachment) destination->info.holdsAttachments = true;
@@ -206,8 +206,8 @@ class CatalogueReader {
       if (destination && destination != origin) destination->info.relationships.push_back(id);
       if (!own) continue;
       RelationshipInfo& relationship = own->entry.relationship.emplace();
-      relationship.origin = static_cast<int32_t>(row.Integer(1));
-      relationship.destination = static_cast<int32_t>(row.Integer(2));
+      relationship.origin = row.Integer32(1);
+      relationship.destination = row.Integer32(2);
       relationship.cardinality = static_cast<Cardinality>(row.Integer(3));
       relationship.composite = row.Integer(4) != 0;
       relationship.attachment = isAttachment;

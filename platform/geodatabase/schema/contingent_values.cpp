@@ -72,7 +72,7 @@ void ReadValues(FileReader& file, const Fields& fields, FieldGroup* group) {
            group->id);
        row->Next();) {
     ContingentValue& value = group->values.emplace_back();
-    value.subtype = static_cast<int32_t>(row->Integer(0));
+    value.subtype = row->Integer32(0);
     value.retired = row->Integer(1) != 0;
     const ComPtr<IJSONArray> entries = ParseJSON<IJSONArray>(row->Text(2));
     for (int field : group->fields) {
@@ -192,7 +192,7 @@ void schema::ReadFieldGroups(FileReader& file, TableInfo* info) {
   for (CachedStatement row = file.Query(
            "SELECT id, name, restrictive, fields FROM kelvo_field_group WHERE dataset = ? ORDER BY id", info->id);
        row->Next();) {
-    FieldGroup group{static_cast<int32_t>(row->Integer(0)), String(row->Text(1)), {}, row->Integer(2) != 0, {}};
+    FieldGroup group{row->Integer32(0), String(row->Text(1)), {}, row->Integer(2) != 0, {}};
     const ComPtr<IJSONArray> names = ParseJSON<IJSONArray>(row->Text(3));
     String name;
     for (int32_t i = 0; names->Get(i, &name); ++i) group.fields.push_back(info->fields.Find(name));

@@ -20,8 +20,6 @@ CREATE TABLE IF NOT EXISTS kelvo_topology_rule(
   other_dataset INTEGER, other_subtype INTEGER, PRIMARY KEY(controller, id));
 )sql";
 
-int32_t NumberAt(const SqliteStatement& row, int column) { return static_cast<int32_t>(row.Integer(column)); }
-
 Control ReadDefinition(std::string_view text) {
   Control control;
   const ComPtr<IJSONObject> json = ParseJSON(text);
@@ -56,22 +54,22 @@ Control ReadControl(SqliteConnection& connection, int32_t id, std::string_view d
                            "FROM kelvo_controller_class WHERE controller = ? ORDER BY rowid",
                            id);
        row.Next();) {
-    control.classes.push_back({NumberAt(row, 0), "", static_cast<ClassRole>(row.Integer(1)), NumberAt(row, 2),
-                               NumberAt(row, 3), NumberAt(row, 4), NumberAt(row, 5), row.Integer(6) != 0});
+    control.classes.push_back({row.Integer32(0), "", static_cast<ClassRole>(row.Integer(1)), row.Integer32(2),
+                               row.Integer32(3), row.Integer32(4), row.Integer32(5), row.Integer(6) != 0});
   }
   for (SqliteStatement row(
            connection, "SELECT source, terminal, name FROM kelvo_network_terminal WHERE controller = ? ORDER BY rowid",
            id);
        row.Next();) {
-    control.terminals.push_back({NumberAt(row, 0), NumberAt(row, 1), String(row.Text(2))});
+    control.terminals.push_back({row.Integer32(0), row.Integer32(1), String(row.Text(2))});
   }
   for (SqliteStatement row(connection,
                            "SELECT id, kind, dataset, ifnull(subtype, ?2), other_dataset, ifnull(other_subtype, ?2) "
                            "FROM kelvo_topology_rule WHERE controller = ?1 ORDER BY rowid",
                            id, TopologyRule::kAllSubtypes);
        row.Next();) {
-    control.rules.push_back({NumberAt(row, 0), static_cast<TopologyRuleKind>(row.Integer(1)), NumberAt(row, 2),
-                             NumberAt(row, 3), NumberAt(row, 4), NumberAt(row, 5)});
+    control.rules.push_back({row.Integer32(0), static_cast<TopologyRuleKind>(row.Integer(1)), row.Integer32(2),
+                             row.Integer32(3), row.Integer32(4), row.Integer32(5)});
   }
   return control;
 }

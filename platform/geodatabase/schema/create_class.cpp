@@ -34,7 +34,6 @@ int32_t RegisterClass(SchemaChange& change, const DatasetEntry& entry) {
 struct ChangedClass {
   DatasetEntryPtr present;
   TableInfo plan;
-  std::vector<int32_t> histories;  // of the datasets that get theirs with it
 };
 
 void CheckKeys(SqliteConnection& connection, const DatasetEntry& present, const TableInfo& plan) {
@@ -66,23 +65,14 @@ void PlanChange(SchemaChange& change, const ClassChange& wanted, ChangedClass* c
   plan.id = present->table->registered ? present->id : RegisterClass(change, *present);
 }
 
-// A new history takes those of the attachments and relationship tables along.
-void MakeHistoryTables(SchemaChange& change, ChangedClass* changed, std::set<int32_t>* begun) {
-  HistoryStore& history = change.GetStore().History();
-  const Registration wanted = changed->plan.registration;
-  if (wanted == changed->present->table->registration) return;
-  for (const int32_t id : history.WithDependents(*change.Find(changed->plan.id))) {
-    if (!begun->insert(id).second) continue;
-    history.MakeTables(id, wanted);
-    changed->histories.push_back(id);
-  }
-}
-
-void UpdateHistory(SchemaChange& change, const ChangedClass& changed) {
+// A new history takes those of the attachments and relationship tables along. `begun` has those that did so already.
+void UpdateHistory(SchemaChange& change, const ChangedClass& changed, std::set<int32_t>* begun) {
   HistoryStore& history = change.GetStore().History();
   const Registration wanted = changed.plan.registration;
   if (wanted == changed.present->table->registration) return history.Register(changed.plan.id, wanted);
-  for (const int32_t id : changed.histories) history.Register(id, wanted);
+  for (const int32_t id : history.WithDependents(*change.Find(changed.plan.id))) {
+    if (begun->insert(id).second) history.Register(id, wanted);
+  }
 }
 
 void ReadDefinition(IJSONObject* definition, DatasetEntry* entry) {
@@ -120,7 +110,6 @@ void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, 
     for (*place = 0; *place < classes.size(); ++*place) step(classes[*place]);
     batch.Flush();
   };
-  std::set<int32_t> begun;
   forEach([&](ChangedClass& item) { PlanChange(change, changes[*place], &item); });
   const std::vector<String> used = UsedDomains(connection);
   forEach([&](ChangedClass& item) { AddMissingColumns(connection, *item.present, item.plan); });
@@ -136,8 +125,8 @@ void ChangeClasses(IWorkspace* workspace, std::span<const ClassChange> changes, 
   });
   DeleteDomainsGivenUp(connection, used);
   change.Publish();
-  forEach([&](ChangedClass& item) { MakeHistoryTables(change, &item, &begun); });
-  forEach([&](ChangedClass& item) { UpdateHistory(change, item); });
+  std::set<int32_t> begun;
+  forEach([&](ChangedClass& item) { UpdateHistory(change, item, &begun); });
   change.Commit();
 }
 

@@ -10,8 +10,6 @@ namespace {
 
 Guid GuidAt(const SqliteStatement& row, int column) { return GuidOf(row.Text(column)).value_or(kNullGuid); }
 
-int32_t IntegerAt(const SqliteStatement& row, int column) { return static_cast<int32_t>(row.Integer(column)); }
-
 int FieldAt(const SqliteStatement& row, int column, const TableInfo& info) {
   return row.Text(column).empty() ? -1 : info.fields.Find(row.Text(column));
 }
@@ -60,7 +58,7 @@ void ReadDatasetRow(FileReader& file, const Catalogue& catalogue, TableInfo* inf
     info->globalId = FieldAt(*row, 5, *info);
     ReadMeasures(*row, 6, info);
     info->subtypeField = FieldAt(*row, 8, *info);
-    info->defaultSubtype = IntegerAt(*row, 9);
+    info->defaultSubtype = row->Integer32(9);
     info->registration = static_cast<Registration>(row->Integer(10));
     info->historySince = row->Integer(11);
     info->cogo = row->Integer(12) != 0;
@@ -85,9 +83,9 @@ void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, 
     field.type = type;
     field.alias = row->Text(2);
     field.modelName = row->Text(3);
-    field.length = IntegerAt(*row, 4);
-    field.precision = IntegerAt(*row, 5);
-    field.scale = IntegerAt(*row, 6);
+    field.length = row->Integer32(4);
+    field.precision = row->Integer32(5);
+    field.scale = row->Integer32(6);
     field.nullable = field.nullable && row->Integer(7) != 0;
     field.editable = row->Integer(8) != 0;
     field.required = row->Integer(9) != 0;
@@ -107,8 +105,8 @@ void ReadSubtypes(FileReader& file, const Catalogue& catalogue, TableInfo* info)
                       "LEFT JOIN kelvo_subtype_field USING(dataset, code) WHERE dataset = ? ORDER BY position",
                       info->id);
        row->Next();) {
-    if (!info->FindSubtype(IntegerAt(*row, 0)))
-      info->subtypes.push_back({IntegerAt(*row, 0), String(row->Text(1)), {}, {}});
+    if (!info->FindSubtype(row->Integer32(0)))
+      info->subtypes.push_back({row->Integer32(0), String(row->Text(1)), {}, {}});
     const int field = FieldAt(*row, 2, *info);
     if (field < 0) continue;
     Subtype& subtype = info->subtypes.back();
@@ -124,16 +122,16 @@ void ReadRules(FileReader& file, TableInfo* info) {
                       info->id);
        row->Next();) {
     AttributeRule rule;
-    rule.id = IntegerAt(*row, 0);
+    rule.id = row->Integer32(0);
     rule.guid = GuidAt(*row, 1);
     rule.name = row->Text(2);
     rule.kind = static_cast<RuleKind>(row->Integer(3));
-    rule.events = IntegerAt(*row, 4);
+    rule.events = row->Integer32(4);
     rule.field = FieldAt(*row, 5, *info);
-    rule.subtype = IntegerAt(*row, 6);
+    rule.subtype = row->Integer32(6);
     rule.expression = row->Text(7);
     rule.message = row->Text(8);
-    rule.severity = IntegerAt(*row, 9);
+    rule.severity = row->Integer32(9);
     rule.enabled = row->Integer(10) != 0;
     if (rule.kind != RuleKind::Calculation || rule.field >= 0) info->rules.push_back(std::move(rule));
   }

@@ -127,7 +127,7 @@ void ReadShapeColumn(FileReader& file, DatasetEntry* entry, TableInfo* info) {
     entry->optionalZ = row->Integer(3) == kOptionalOrdinate;
     entry->optionalM = row->Integer(4) == kOptionalOrdinate;
     entry->geometryType = ToUpper(row->Text(1));
-    entry->srsId = static_cast<int32_t>(row->Integer(2));
+    entry->srsId = row->Integer32(2);
     const String tree = SpatialIndexName(entry->tableName, field.name);
     if (info->objectId >= 0 && file.HasTable(tree) && file.FollowsTable(tree, entry->tableName))
       entry->spatialIndex = tree;

@@ -91,30 +91,7 @@ SchemaBatch* SchemaBatch::On(SqliteConnection& connection) {
   return batch;
 }
 
-// Meanwhile SQLite goes by what it has read of the other tables, and finds in its schema only those that are new.
-void SchemaBatch::MakeTables() {
-  constexpr std::string_view kPutAside = R"(
-      INSERT INTO temp.kelvo_schema SELECT type, name, tbl_name, rootpage, sql FROM main.sqlite_master ORDER BY rowid;
-      DELETE FROM main.sqlite_master WHERE rowid > 0;)";
-  SqliteTransaction whole(m_connection);
-  m_connection.Execute(R"(
-      CREATE TEMP TABLE kelvo_schema(type, name, tbl_name, rootpage, sql);
-      INSERT INTO temp.kelvo_schema(rowid, type, name, tbl_name, rootpage, sql)
-        SELECT rowid, type, name, tbl_name, rootpage, sql FROM main.sqlite_master;
-      DELETE FROM main.sqlite_master WHERE rowid > 0;)");
-  for (const String& tables : std::exchange(m_tables, {})) {
-    m_connection.Execute(tables);
-    m_connection.Execute(kPutAside);
-  }
-  m_connection.Execute(R"(
-      INSERT INTO main.sqlite_master(rowid, type, name, tbl_name, rootpage, sql)
-        SELECT rowid, type, name, tbl_name, rootpage, sql FROM temp.kelvo_schema;
-      DROP TABLE temp.kelvo_schema;)");
-  whole.Commit();
-}
-
 void SchemaBatch::Flush() {
-  if (!m_tables.empty()) WriteSchema(m_connection, [&] { MakeTables(); });
   const auto columns = std::exchange(m_columns, {});
   const auto exchanges = std::exchange(m_exchanges, {});
   auto triggers = std::exchange(m_triggers, {});
@@ -158,12 +135,6 @@ void SchemaBatch::Flush() {
     // Other connections read the schema again when this number has changed.
     m_connection.Execute(Format("PRAGMA schema_version = %d", version + 1));
   });
-}
-
-void CreateTables(SqliteConnection& connection, std::string_view sql) {
-  SchemaBatch* const batch = SchemaBatch::On(connection);
-  if (!batch) return connection.Execute(sql);
-  batch->m_tables.emplace_back(sql);
 }
 
 void AddColumn(SqliteConnection& connection, const String& table, const String& definition) {

@@ -36,7 +36,6 @@ class SchemaBatch {
   static SchemaBatch* On(SqliteConnection& connection);
 
  private:
-  friend void CreateTables(SqliteConnection&, std::string_view);
   friend void AddColumn(SqliteConnection&, const String&, const String&);
   friend void CreateTriggers(SqliteConnection&, std::string_view, std::string_view);
   friend void DropTrigger(SqliteConnection&, const String&);
@@ -47,11 +46,8 @@ class SchemaBatch {
     String name, table, sql;
   };
 
-  void MakeTables();
-
   SqliteConnection& m_connection;
   SchemaBatch* const m_outer;
-  std::vector<String> m_tables;
   std::vector<std::pair<String, std::vector<String>>> m_columns;  // the definitions by table
   std::vector<std::pair<String, String>> m_exchanges;
   std::vector<Trigger> m_triggers;           // a dropped one has no SQL any more
@@ -68,8 +64,6 @@ void WriteSchema(SqliteConnection& connection, F&& work, std::string_view end = 
   ThrowIfFailed(written);
 }
 
-// `sql` makes new tables, and indexes on them.
-void CreateTables(SqliteConnection& connection, std::string_view sql);
 // `definition` is what follows ADD COLUMN. Names of tables are not quoted.
 void AddColumn(SqliteConnection& connection, const String& table, const String& definition);
 // `sql` is nothing but CREATE TRIGGER statements for that table.

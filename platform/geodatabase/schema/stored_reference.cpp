@@ -49,7 +49,7 @@ ComPtr<ISpatialReference> ReadSrs(SqliteConnection& connection, int32_t srsId, I
       return false;
     }
   };
-  const auto code = static_cast<int32_t>(row.Integer(1));
+  const auto code = row.Integer32(1);
   if (EqualNoCase(row.Text(0), "EPSG") && finds([&] { return FindReference(code); })) return reference;
   const String wkt2 = ReadWkt2(connection, srsId), definition(row.Text(2));
   const bool isRead = finds([&] { return ParseReference(wkt2); }) || finds([&] { return ParseReference(definition); });

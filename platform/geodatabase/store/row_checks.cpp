@@ -27,9 +27,9 @@ int32_t SubtypeOf(const TableInfo& info, const Cell* cells) {
 void CheckDomain(const Field& field, const Domain& domain, const Cell& cell, bool isGiven) {
   const Variant value = CellToVariant(cell, field.type);
   if (Allows(domain, value)) return;
-  const String quoted = isGiven ? Format("'%s' ", value.AsText()) : "";
+  const String quoted = isGiven ? Format("'%.80s' ", value.AsText()) : "";
   FailRow(E_FIELD_VALUE,
-          Format("The value %sof the field '%s' is outside its domain '%s'.", quoted, field.name, domain.name));
+          Format("The value %sof the field '%s' lies outside the domain '%s'.", quoted, field.name, domain.name));
 }
 
 bool Changes(const RowEdit& row, int field, const Cell* before) {
@@ -92,7 +92,7 @@ void CheckLength(const Field& field, const Cell& cell) {
   if (field.type != FieldType::String || field.length <= 0 || cell.size <= most || CountChars(cell.View()) <= most) {
     return;
   }
-  FailRow(E_FIELD_VALUE, Format("The field '%s' takes at most %d characters.", field.name, field.length));
+  FailRow(E_TEXT_TOO_LONG, Format("The field '%s' takes at most %d characters.", field.name, field.length));
 }
 
 void CheckValues(const TableInfo& info, const RowEdit& row, const Cell* before) {

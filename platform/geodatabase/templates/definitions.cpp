@@ -26,7 +26,7 @@ std::optional<Guid> GuidMember(IJSONObject* object, std::string_view key) {
 
 // An element that is no object comes as null.
 std::vector<JsonPtr> ElementsOf(IJSONObject* object, std::string_view key) {
-  const auto array = Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
+  const auto array = ArrayIn(object, key);
   std::vector<JsonPtr> elements(array ? array->Count() : 0);
   for (int32_t i = 0; i < std::ssize(elements); ++i) array->Get(i, &elements[i]);
   return elements;

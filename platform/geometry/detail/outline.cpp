@@ -13,7 +13,6 @@
 namespace kelvo::geo {
 namespace {
 
-constexpr double kMetresOfDegree = 111'319;
 // The curve of the earth bends a shorter edge by less than a millimetre.
 constexpr double kStraightMetres = 100;
 // Where one datum transformation hands over to the next, an edge jumps by less.

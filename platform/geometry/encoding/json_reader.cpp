@@ -33,11 +33,6 @@ const JsonType* TypeOf(IJSONObject* json) {
   return nullptr;
 }
 
-// Null when the member is no array.
-ComPtr<IJSONArray> ArrayOf(IJSONObject* json, std::string_view key) {
-  return Member<ComPtr<IJSONArray>>(json, key).value_or(nullptr);
-}
-
 class CoordinateReader {
  public:
   CoordinateReader(Shape& shape, bool thirdIsZ) : m_shape(shape), m_thirdIsZ(thirdIsZ) {}
@@ -87,7 +82,7 @@ bool ReadNumbers(IJSONArray* array, int32_t count, std::vector<double>* numbers)
 }
 
 bool ReadArcs(IJSONObject* json, std::vector<uint32_t>* arcs) {
-  const auto array = ArrayOf(json, "arcs");
+  const auto array = ArrayIn(json, "arcs");
   if (!array) return !geo::IsGiven(json, "arcs");
   for (int32_t i = 0, middle = 0; i < array->Count(); ++i) {
     if (!array->Get(i, &middle) || middle < 0) return false;
@@ -102,13 +97,13 @@ bool ReadCurve(IJSONObject* json, geo::Curve* curve) {
   if (after < 0) return false;
   curve->after = after;
   std::vector<double>& numbers = curve->numbers;
-  if (const auto controls = ArrayOf(json, "bezier")) {
+  if (const auto controls = ArrayIn(json, "bezier")) {
     ComPtr<IJSONArray> first, second;
     return controls->Count() == 2 && controls->Get(0, &first) && controls->Get(1, &second) &&
            ReadNumbers(first, 2, &numbers) && ReadNumbers(second, 2, &numbers);
   }
-  const auto ellipse = Member<ComPtr<IJSONObject>>(json, "ellipse").value_or(nullptr);
-  if (!ReadNumbers(ArrayOf(ellipse, "center"), 2, &numbers)) return false;
+  const auto ellipse = ObjectIn(json, "ellipse");
+  if (!ReadNumbers(ArrayIn(ellipse, "center"), 2, &numbers)) return false;
   numbers.push_back(Member<double>(ellipse, "major").value_or(0));
   numbers.push_back(Member<double>(ellipse, "ratio").value_or(1));
   numbers.push_back(Member<double>(ellipse, "rotation").value_or(0));
@@ -117,7 +112,7 @@ bool ReadCurve(IJSONObject* json, geo::Curve* curve) {
 }
 
 bool ReadCurves(IJSONObject* json, std::vector<geo::Curve>* curves) {
-  const auto array = ArrayOf(json, "curves");
+  const auto array = ArrayIn(json, "curves");
   if (!array) return !geo::IsGiven(json, "curves");
   ComPtr<IJSONObject> curve;
   for (int32_t i = 0; i < array->Count(); ++i) {
@@ -128,7 +123,7 @@ bool ReadCurves(IJSONObject* json, std::vector<geo::Curve>* curves) {
 
 void ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
   shape->type = type.type;
-  const auto coordinates = ArrayOf(json, "coordinates");
+  const auto coordinates = ArrayIn(json, "coordinates");
   CoordinateReader reader(*shape, Member<bool>(json, c_hasZ).value_or(true));
   if (!coordinates || (coordinates->Count() > 0 && !reader.Read(coordinates, type.depth))) {
     Fail(E_INVALIDARG, Format("The coordinates are not those of a %s.", type.name));
@@ -152,7 +147,7 @@ void TakeBox(std::vector<double> numbers, Shape* shape) {
 }
 
 void ReadBox(IJSONObject* json, Shape* shape) {
-  const auto box = ArrayOf(json, "bbox");
+  const auto box = ArrayIn(json, "bbox");
   if (!box) Fail(E_INVALIDARG, "The object is no geometry.");
   const int32_t count = box->Count();
   std::vector<double> numbers;
@@ -173,8 +168,8 @@ void ReadBox(IJSONObject* json, Shape* shape) {
 // GeoJSON's own member, {"type":"name","properties":{"name":"EPSG:25832"}}.
 ComPtr<ISpatialReference> ReadCrs(IJSONObject* json) {
   if (!geo::IsGiven(json, "crs")) return nullptr;
-  const auto crs = Member<ComPtr<IJSONObject>>(json, "crs").value_or(nullptr);
-  const auto properties = Member<ComPtr<IJSONObject>>(crs, "properties").value_or(nullptr);
+  const auto crs = ObjectIn(json, "crs");
+  const auto properties = ObjectIn(crs, "properties");
   const String name = Member<String>(properties, "name").value_or("");
   if (name.empty()) Fail(E_INVALIDARG, "The crs of the geometry has no name.");
   return ParseReference(name);

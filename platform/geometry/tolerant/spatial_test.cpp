@@ -45,11 +45,6 @@ const Relation& FindRelation(SpatialRelation code) {
 // GEOS compares each vertex of the one with each of the other. For two long outlines the mesh is quicker.
 constexpr double kMostPairs = 1e6;
 
-Envelope Widened(Envelope box, double reach) {
-  box.Expand(reach, reach, false);
-  return box;
-}
-
 // The boxes of which a filter consists; none when a part is anything else.
 std::vector<Envelope> RectanglesOf(const Shape& shape) {
   if (shape.type == GeometryType::Envelope) return {geo::PlainBounds(shape)};
@@ -116,7 +111,7 @@ class Surroundings {
     const double length = std::max(part->extent.Width(), part->extent.Height());
     double Envelope::* const low = isWide ? &Envelope::xMin : &Envelope::yMin;
     double Envelope::* const high = isWide ? &Envelope::xMax : &Envelope::yMax;
-    Envelope area = Widened(part->extent, length);
+    Envelope area = part->extent.Widened(length);
     const double end = part->extent.*low + kShareOfHalf * length, begin = part->extent.*high - kShareOfHalf * length;
     std::unique_ptr<Part>* half = nullptr;
     if (box.*high < end) {
@@ -172,8 +167,8 @@ class PlaneTest {
     // The cuts must stay clear of what is judged.
     const double margin = 10 * m_tolerance;
     Surroundings ofRow(ToGeos(row));
-    const GEOSGeometry* filter = m_surroundings->Of(Widened(geo::PlainBounds(row), margin));
-    const GEOSGeometry* other = ofRow.Of(Widened(geo::PlainBounds(m_filter), margin));
+    const GEOSGeometry* filter = m_surroundings->Of(geo::PlainBounds(row).Widened(margin));
+    const GEOSGeometry* other = ofRow.Of(geo::PlainBounds(m_filter).Widened(margin));
     geo::Geom snapped, snappedRow;
     const double pairs = 1.0 * GEOSGetNumCoordinates_r(Geos(), filter) * GEOSGetNumCoordinates_r(Geos(), other);
     if (pairs <= kMostPairs || !geo::HasSegments(m_filter.type) || !geo::HasSegments(row.type)) {
@@ -258,7 +253,7 @@ struct SpatialTest::State {
     around = filter.Bounds();
     around.Project(reference);
     // The edges of the box are bent there.
-    around = Widened(around, (around.Width() + around.Height()) / 100);
+    around = around.Widened((around.Width() + around.Height()) / 100);
     tolerance *= geo::UnitsOfMetre(filter.reference) / geo::UnitsOfMetre(reference);
     Take(std::move(filter));
     const bool takesAllInside =
@@ -283,9 +278,9 @@ struct SpatialTest::State {
       // Whatever lies in one of these meets the filter, and what stays clear of its outline is contained.
       const bool meets = relation.code == SpatialRelation::Intersects;
       if (meets || relation.code == SpatialRelation::Contains) rectangles = RectanglesOf(filter);
-      for (Envelope& rectangle : rectangles) rectangle = Widened(rectangle, meets ? tolerance : -2 * tolerance);
+      for (Envelope& rectangle : rectangles) rectangle = rectangle.Widened(meets ? tolerance : -2 * tolerance);
     }
-    if (!outer.IsEmpty()) outer = Widened(outer, tolerance);
+    if (!outer.IsEmpty()) outer = outer.Widened(tolerance);
     plane.emplace(std::move(filter), tolerance);
   }
 
@@ -296,7 +291,7 @@ struct SpatialTest::State {
       if (rectangle.Contains(box) || (byBoxes && rectangle.Intersects(box))) return true;
     }
     if (relation.code == SpatialRelation::Contains && !outer.Contains(box)) return false;
-    if (relation.code == SpatialRelation::Within && !Widened(box, tolerance).Contains(inner)) return false;
+    if (relation.code == SpatialRelation::Within && !box.Widened(tolerance).Contains(inner)) return false;
     return std::nullopt;
   }
 

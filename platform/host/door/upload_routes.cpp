@@ -27,7 +27,7 @@ void Admit(UploadCall& call) {
 
 void Upload(UploadCall& call) {
   const ComPtr<IJSONObject> input = ParseJSONInPlace(call.request.input);
-  const auto file = Member<ComPtr<IJSONObject>>(input, "file").value_or(nullptr);
+  const auto file = ObjectIn(input, "file");
   const auto stored = Member<String>(file, kUploadedFilePath);
   if (!stored) Fail(E_PARAMETER_MISSING, "An upload is a multipart form with the file in the field 'file'.");
   // The file is moved, so a forged path would take it from its owner.

@@ -1,12 +1,10 @@
 #include "host/state/databases.h"
 
-#include <sys/stat.h>
-
-#include <chrono>
 #include <optional>
 #include <span>
 
 #include "base/process.h"
+#include "base/served_file.h"
 #include "base/text.h"
 #include "host/configuration.h"
 #include "host/environment.h"
@@ -56,16 +54,9 @@ constexpr char kFirstCacheTables[] = R"(
 constexpr const char* kHostTables[] = {kFirstHostTables, kFairness, kTold, kShown, kJobBounds};
 constexpr const char* kCacheTables[] = {kFirstCacheTables};
 
-using Identity = std::optional<std::pair<dev_t, ino_t>>;
-
-Identity IdentityOf(const path& file) {
-  struct stat facts{};
-  return stat(file.c_str(), &facts) == 0 ? Identity({facts.st_dev, facts.st_ino}) : std::nullopt;
-}
-
 struct OpenDatabase {
   path file;
-  Identity identity;
+  FileIdentity identity;
   SqliteConnection connection;
 };
 
@@ -123,11 +114,6 @@ const HostConfiguration& CurrentHost() {
   const HostConfiguration* host = RequestScope::Host();
   if (!host) Fail(E_UNEXPECTED, "This needs a service that runs in a host.");
   return *host;
-}
-
-Moment PresentMoment() {
-  using namespace std::chrono;
-  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
 
 String NewRandomId() { return ToLower(Replace(GuidText(NewGuid(), false), "-", "")); }

@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "base/sqlite.h"
+#include "base/time.h"
 #include "com/date.h"
 
 // The databases in the state folder, which all processes of a host share.
@@ -21,7 +22,6 @@ SqliteConnection& OpenCacheDatabase(const path& file);
 // The host of the running request; E_UNEXPECTED outside of one.
 const HostConfiguration& CurrentHost();
 
-Moment PresentMoment();
 // 32 hexadecimal digits that nobody can guess.
 String NewRandomId();
 

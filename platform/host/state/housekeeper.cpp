@@ -130,12 +130,12 @@ Housekeeper::Housekeeper(const HostConfiguration& host)
                if (database && CountOpenJobs(*database) > 0) SeeToJobWorker(host);
              }),
       m_sweep("The state folder was not swept", 10 * kMillisecondsPerMinute,
-              [&host] { SweepState(host, PresentMoment()); }) {}
+              [&host] { SweepState(host, NowMoment()); }) {}
 
 WebhookDelivery::WebhookDelivery(const HostConfiguration& host, std::shared_ptr<const ServiceDefinition> service)
     : m_chore("Webhooks were not delivered", 200, [this, &host, service = std::move(service)] {
         if (SqliteConnection* database = FindHostDatabase(host))
-          DeliverWebhooks(*database, *service, PresentMoment(), m_isStopping);
+          DeliverWebhooks(*database, *service, NowMoment(), m_isStopping);
       }) {}
 
 }  // namespace kelvo

@@ -65,7 +65,7 @@ void BringBackPoints(const Ledger& ledger, const Features& lines) {
   for (const Feature& point : PointsAt(ledger, ends, IsCurrent)) present.Add(point.shape.VertexAt(0));
   std::vector<Vertex> bare;
   for (const Vertex& end : ends) {
-    const QueryFilter here = InBox(Widened(BoxesOf({&end, 1}).front(), ledger.Tolerance()));
+    const QueryFilter here = InBox(BoxesOf({&end, 1}).front().Widened(ledger.Tolerance()));
     const bool isBare =
         !present.Nearest(end) && !GetRowsThatMet(ledger.Class(ClassRole::ParcelPoints).table, here).IsEmpty();
     if (isBare) bare.push_back(end);

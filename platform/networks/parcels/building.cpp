@@ -47,7 +47,7 @@ class Scope {
     m_box = *area;
     m_box->Project(ledger.Reference());
     if (m_box->IsEmpty()) FailRequest(E_INVALIDARG, "The area is empty.");
-    m_box = Widened(*m_box, ledger.Tolerance());
+    m_box = m_box->Widened(ledger.Tolerance());
   }
 
   bool Holds(const Envelope& box) const { return !m_box || m_box->Contains(box); }

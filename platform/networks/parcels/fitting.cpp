@@ -111,7 +111,7 @@ Shape WithSteps(const Shape& clipper, const Sides& sides) {
 
 // A side that was drawn to one corner may have come near another.
 Shape FittedTo(const Features& parents, const Shape& clipper) {
-  const Envelope near = Widened(clipper.Bounds(), kTolerancesOfNarrowestStrip * TolerancesOf(clipper.reference).xy);
+  const Envelope near = clipper.Bounds().Widened(kTolerancesOfNarrowestStrip * TolerancesOf(clipper.reference).xy);
   std::vector<const Shape*> shapes = ShapesOf(parents);
   std::erase_if(shapes, [&](const Shape* parent) { return !parent->Bounds().Intersects(near); });
   const Sides sides(shapes);

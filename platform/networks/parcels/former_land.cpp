@@ -73,17 +73,17 @@ class FormerLand {
         m_retired(ledger.Around(&polygons, {area}, IsRetired)) {
     Envelope reach = area;
     for (const Claim& claim : claims) {
-      if (!Widened(claim.land->Bounds(), m_tolerance).Intersects(area)) continue;
+      if (!claim.land->Bounds().Widened(m_tolerance).Intersects(area)) continue;
       reach.Union(claim.seed->shape.Bounds());
       m_claims.push_back(claim);
       m_claimIndex.Add(claim.land->Bounds());
     }
-    m_parcels = Past(polygons, Widened(reach, m_tolerance));
+    m_parcels = Past(polygons, reach.Widened(m_tolerance));
     const FabricClass& ofLines = *ledger.Partner(polygons);
     IdSet ids;
     for (const Feature& line : lines.All()) ids.Add(line.row->Id());
     m_unsent = GetUnsentRows(ofLines.table, ids);
-    if (!IsAllNew()) m_drawn = Past(ofLines, Widened(area, m_tolerance));
+    if (!IsAllNew()) m_drawn = Past(ofLines, area.Widened(m_tolerance));
   }
 
   // Where never was a parcel. But a copy may lack those that the office has there.
@@ -192,7 +192,7 @@ Features LandOfSeeds(const Ledger& ledger, const FabricClass& polygons, const Bo
   Features lands;
   for (const Window& window : GroupIntoWindows(boxes)) {
     // Most places have a long past and no seed.
-    const IdSet rows = GetRowsThatMet(polygons.table, InBox(Widened(window.bounds, ledger.Tolerance())));
+    const IdSet rows = GetRowsThatMet(polygons.table, InBox(window.bounds.Widened(ledger.Tolerance())));
     const Features seeds = ledger.Search(polygons, {.where = Format("%s <> 0", kIsSeed), .ids = rows}, IsCurrent);
     IdSet ids;
     for (const Feature& seed : seeds) ids.Add(seed.row->Id());

@@ -244,7 +244,7 @@ Features Ledger::Around(const FabricClass* in, const Boxes& boxes, Choice choice
   Features found;
   if (!in) return found;
   for (const Window& window : GroupIntoWindows(boxes)) {
-    Append(Search(*in, InBox(Widened(window.bounds, kTolerancesAround * Tolerance())), choice), &found);
+    Append(Search(*in, InBox(window.bounds.Widened(kTolerancesAround * Tolerance())), choice), &found);
   }
   const auto idOf = [](const Feature& feature) { return feature.row->Id(); };
   std::ranges::sort(found, {}, idOf);

@@ -12,7 +12,6 @@ namespace {
 
 // What is straight in degrees is bent in the plane. Over this length, some 20 m, it strays by 0.01 mm.
 constexpr double kLongestEdgeInDegrees = 0.0002;
-constexpr double kMetresOfDegree = 111'319.49;
 
 Vertex Between(const Vertex& a, const Vertex& b, double share) {
   return {std::lerp(a.x, b.x, share), std::lerp(a.y, b.y, share), std::lerp(a.z, b.z, share),

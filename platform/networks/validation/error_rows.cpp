@@ -99,7 +99,7 @@ void WriteErrors(ITopology* topology, const Site& site, std::span<const Verdict>
     ComPtr<IFeatureClass> table;
     ThrowIfFailed(topology->GetErrorClass(type, table.Out()));
     if (!table) Fail(E_FAIL, "The topology lacks an error class.");
-    ErrorRows rows(table, Widened(window, 2 * site.Tolerance()), site.Tolerance());
+    ErrorRows rows(table, window.Widened(2 * site.Tolerance()), site.Tolerance());
     for (const Verdict& verdict : verdicts) {
       for (const Fault& fault : verdict.faults) {
         if (fault.shape.type == type) rows.Keep(verdict.rule, fault);

@@ -124,9 +124,9 @@ bool IsOutside(const Site& site, int32_t classId, const Shape& piece, const Enve
 // A gap may be much larger than the edit that made it: the window grows until each piece is closed or proves open.
 void CheckNoGaps(Site& site, Verdict* verdict) {
   const Side side = OwnSide(verdict->rule);
-  for (Envelope window = Widened(site.Bounds(), Site::kMargin / 2 * site.Tolerance());;
+  for (Envelope window = site.Bounds().Widened(Site::kMargin / 2 * site.Tolerance());;
        window.Expand(kWindowGrowth, kWindowGrowth, true)) {
-    const Envelope inner = Widened(window, -2 * site.Tolerance());
+    const Envelope inner = window.Widened(-2 * site.Tolerance());
     bool isSettled = true;
     verdict->faults.clear();
     for (Shape& piece : UncoveredIn(window, ShapesOf(site.Around(side, window).Near(window, site.Tolerance())))) {

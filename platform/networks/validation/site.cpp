@@ -122,10 +122,10 @@ const Layer& Site::Around(const Side& side, const Envelope& box) {
   if (box.IsEmpty()) return kNothing;
   std::deque<Layer>& layers = m_layers[side];
   for (const Layer& layer : layers) {
-    if (layer.box.Contains(Widened(box, kNeighbourhood * m_tolerance))) return layer;
+    if (layer.box.Contains(box.Widened(kNeighbourhood * m_tolerance))) return layer;
   }
   Layer& layer = layers.emplace_back();
-  layer.box = Widened(box, kMargin * m_tolerance);
+  layer.box = box.Widened(kMargin * m_tolerance);
   layer.features = FeatureReader(m_workspace->OpenTable(side.classId), side).Read(layer.box);
   for (const Feature& feature : layer.features) layer.index.Add(feature.bounds);
   return layer;

@@ -21,13 +21,6 @@ constexpr Remover kScalableFactoryRemover = {kScalableConfigurationFactoryClass,
 constexpr char kDatasetsMethod[] = "RVKOrvaneConfigurationFactory.GetDatasets";
 constexpr int64_t kMillisecondsBetweenTries = 5000;
 
-// All three take null, and give it for what is missing.
-ComPtr<IJSONObject> ObjectIn(IJSONObject* object, std::string_view key) {
-  return Member<ComPtr<IJSONObject>>(object, key).value_or(nullptr);
-}
-ComPtr<IJSONArray> ArrayIn(IJSONObject* object, std::string_view key) {
-  return Member<ComPtr<IJSONArray>>(object, key).value_or(nullptr);
-}
 String TextIn(IJSONObject* object, std::string_view key) { return Member<String>(object, key).value_or(""); }
 
 ComPtr<IJSONObject> ReadDefinition(IPropertySet* outer) {

@@ -33,7 +33,7 @@ ComPtr<IJSONObject> ReadRootDocument(const ServiceCall& call) {
 }
 
 void RemoveEntries(IJSONObject* document, std::string_view key, std::span<const int32_t> ids) {
-  const auto list = Member<ComPtr<IJSONArray>>(document, key).value_or(nullptr);
+  const auto list = ArrayIn(document, key);
   for (int32_t i = list ? list->Count() - 1 : -1; i >= 0; --i) {
     ComPtr<IJSONObject> entry;
     list->Get(i, &entry);

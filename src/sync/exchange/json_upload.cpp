@@ -145,7 +145,7 @@ using WriteElement = Work<void(IJSONObject* element, Change kind)>;
 // Elements of another kind are passed over.
 void WriteLists(IJSONObject* edits, ChangeTables& tables, const WriteElement& write) {
   for (const auto& [kind, key] : kEditLists) {
-    const ComPtr<IJSONArray> list = Member<ComPtr<IJSONArray>>(edits, key).value_or(nullptr);
+    const ComPtr<IJSONArray> list = ArrayIn(edits, key);
     for (int32_t i = 0; list && i < list->Count(); ++i) {
       ComPtr<IJSONObject> element;
       String globalId;
@@ -166,7 +166,7 @@ void WriteFeatureEdits(const GraphicFeatureLayer& layer, ISpatialReference* refe
     if (!object.properties) return tables.Refuse(kind, "", ErrorOf(EditErrorKind::GlobalIdMissing));
     if (!tables.Begin(kind, GetGlobalIdValue(layer, object))) return;
     for (const auto& [name, value] : object.properties->Items()) tables.Put(name, value);
-    tables.PutLostFields(Member<ComPtr<IJSONObject>>(feature, c_attributes).value_or(nullptr));
+    tables.PutLostFields(ObjectIn(feature, c_attributes));
     if (object.geometry) {
       Shape shape = object.geometry->Get();
       shape.reference = IsUsable(shape.reference) ? WithTransformationsOf(reference, shape.reference)
