@@ -10,6 +10,7 @@
 #include "geodatabase/history/first_rows.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/table_info.h"
 
 namespace kelvo::history {
 namespace {

@@ -7,6 +7,10 @@
 #include "geodatabase/history/statements.h"
 #include "geodatabase/types.h"
 
+namespace kelvo {
+struct TableInfo;
+}
+
 // The history table of a class holds one row, an image, for each change of a row (see also first_rows.h):
 //   h_id           its running number
 //   h_version      the version in which the change was made, 0 for DEFAULT

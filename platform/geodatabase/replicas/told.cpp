@@ -129,7 +129,7 @@ std::map<int32_t, Moment> FindShown(IWorkspace* workspace, std::string_view serv
   SqliteStatement known(workspace->GetStore().Connection(),
                         "SELECT layer, rows, since FROM kelvo_shown WHERE service = ?", service);
   while (known.Next()) {
-    const auto layer = shown.find(static_cast<int32_t>(known.Integer(0)));
+    const auto layer = shown.find(known.Integer32(0));
     if (layer != shown.end() && layer->second == known.Text(1)) {
       since.emplace(layer->first, known.Integer(2));
     }

@@ -30,7 +30,7 @@ std::vector<GuidKey> ReadGuidKeys(SqliteConnection& connection, int32_t dataset)
         WHERE r.dataset = ?1 AND r.destination_foreign_key <> '')",
                            dataset);
        row.Next();) {
-    keys.push_back({static_cast<int32_t>(row.Integer(0)), row.Integer(1) != 0, String(row.Text(2))});
+    keys.push_back({row.Integer32(0), row.Integer(1) != 0, String(row.Text(2))});
   }
   return keys;
 }
