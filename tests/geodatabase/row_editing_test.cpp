@@ -153,7 +153,7 @@ TEST_F(RowEditingTest, RefusesWhatDoesNotFitAndNamesTheField) {
     HRESULT result;
     const char* named;
   } cases[] = {
-      {{{"name", "four"}}, E_FIELD_VALUE, "name"},
+      {{{"name", "four"}}, E_TEXT_TOO_LONG, "name"},
       {{{"name", nullptr}}, E_FIELD_VALUE, "name"},
       {{{"depth", "deep"}}, E_FIELD_VALUE, "depth"},
       {{{"depth", 100}}, E_FIELD_VALUE, "depths"},
