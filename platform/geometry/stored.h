@@ -22,6 +22,8 @@ void WriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm fo
 // Gives what is wrong with the shape, or null.
 [[nodiscard]] const char* TryWriteStored(const Shape& shape, int32_t srsId, String* bytes,
                                          StoredForm form = StoredForm::multi);
+// For a copy of a shape that was read: the short parts of other programs come along.
+void RewriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form = StoredForm::multi);
 
 // From the header where it has one, without a reference; an empty shape gives an empty box.
 Envelope StoredEnvelope(std::string_view bytes);

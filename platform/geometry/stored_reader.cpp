@@ -124,7 +124,8 @@ class ByteReader {
   bool m_swap = false;
 };
 
-// Short and open rings of other programs are read as they are: such a row must still be served and mended.
+// Short parts of other programs are read as they are: such a row must still be served and mended. An open ring, which
+// GDAL lets pass, is closed.
 class ShapeReader {
  public:
   ShapeReader(ByteReader& bytes, Shape& shape) : m_bytes(bytes), m_shape(shape) {}
@@ -224,8 +225,20 @@ class ShapeReader {
       if (compound && !ReadMemberTag(&type)) return false;
       if (!ReadRun(type, m_shape.parts.back().end > begin)) return false;
     }
-    if (m_shape.parts.back().end == begin) m_shape.parts.pop_back();
+    if (m_shape.parts.back().end == begin) {
+      m_shape.parts.pop_back();
+    } else if (kind != PartKind::path) {
+      CloseRing(begin);
+    }
     return true;
+  }
+
+  void CloseRing(size_t begin) {
+    const size_t stride = m_shape.Stride(), first = begin * stride, last = m_shape.ordinates.size() - stride;
+    std::vector<double>& ordinates = m_shape.ordinates;
+    if (ordinates[first] == ordinates[last] && ordinates[first + 1] == ordinates[last + 1]) return;
+    for (size_t i = 0; i < stride; ++i) ordinates.push_back(ordinates[first + i]);
+    ++m_shape.parts.back().end;
   }
 
   // A run that goes on from another begins with that one's last vertex.

@@ -123,11 +123,8 @@ class ShapeWriter {
   String& m_out;
 };
 
-}  // namespace
-
-const char* TryWriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
-  if (const char* flaw = geo::FindFlaw(shape)) return flaw;
-  if (shape.type == GeometryType::Envelope) return TryWriteStored(PolygonShape(shape.Bounds()), srsId, bytes, form);
+const char* Write(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
+  if (shape.type == GeometryType::Envelope) return Write(PolygonShape(shape.Bounds()), srsId, bytes, form);
   const bool points = shape.type == GeometryType::Point || shape.type == GeometryType::Multipoint;
   if (!points && !geo::HasSegments(shape.type)) return "A geometry of this type cannot be stored.";
 
@@ -146,8 +143,21 @@ const char* TryWriteStored(const Shape& shape, int32_t srsId, String* bytes, Sto
   return nullptr;
 }
 
+}  // namespace
+
+const char* TryWriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
+  const char* const flaw = geo::FindFlaw(shape);
+  return flaw ? flaw : Write(shape, srsId, bytes, form);
+}
+
 void WriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
   if (const char* flaw = TryWriteStored(shape, srsId, bytes, form)) Fail(E_INVALID_GEOMETRY, flaw);
+}
+
+void RewriteStored(const Shape& shape, int32_t srsId, String* bytes, StoredForm form) {
+  const char* flaw = geo::FindLayoutFlaw(shape);
+  if (!flaw) flaw = Write(shape, srsId, bytes, form);
+  if (flaw) Fail(E_INVALID_GEOMETRY, flaw);
 }
 
 }  // namespace kelvo

@@ -6,6 +6,7 @@
 #include "geodatabase/objects3d.h"
 #include "geodatabase/table.h"
 #include "geodatabase/templates.h"
+#include "geodatabase/tool_tables.h"
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "map/controller_types.h"
@@ -16,12 +17,6 @@
 
 namespace kelvo {
 namespace {
-
-// Where desktop programs keep how they draw the layers. They run code that a style's form holds, so nobody may edit it
-// through a service that was not told to.
-constexpr std::string_view kStylesTable = "layer_styles";
-// Older versions of GDAL leave it in a file without tables.
-constexpr std::string_view kEmptyTable = "ogr_empty_table";
 
 // Small things are drawn on top of large ones.
 int DrawingRank(const ComPtr<ITable>& table) {
@@ -42,7 +37,7 @@ std::vector<ComPtr<ITable>> ShownTables(const std::vector<ComPtr<IDataset>>& dat
   for (const ComPtr<IDataset>& dataset : datasets) {
     ComPtr<ITable> table = query<ITable>(dataset);
     if (!table || IsAttachmentTable(table) || IsTemplateTable(table) || IsAssetTable(table)) continue;
-    if (EqualNoCase(table->Name(), kStylesTable) || EqualNoCase(table->Name(), kEmptyTable)) continue;
+    if (IsToolTable(table->Name())) continue;
     if (SystemServiceId(MembershipOf(table).role) == 0) shown.push_back(std::move(table));
   }
   std::ranges::stable_sort(shown, {}, DrawingRank);

@@ -11,6 +11,7 @@
 #include "geodatabase/each_row.h"
 #include "geometry/plain_shape.h"
 #include "geometry/projection.h"
+#include "geometry/unreadable_reference.h"
 #include "map/map.h"
 #include "sql/cell_text.h"
 #include "sql/date_ways.h"
@@ -232,8 +233,8 @@ void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file) {
   const auto drawn = query<IFeatureLayer>(layer);
   if (!drawn) Fail(E_INVALIDARG, "KML holds only layers with shapes.");
   const ComPtr<IFeatureClass> features = drawn->GetFeatureClass();
-  if (!IsUsable(features->GetSpatialReference()))
-    Fail(E_FAIL, "KML needs a place on the earth, and the spatial reference is unknown.");
+  if (const String& reason = ReasonUnreadable(features->GetSpatialReference()); !reason.empty())
+    Fail(E_FAIL, Format("KML needs a place on the earth, and the spatial reference is unknown. %s", reason));
 
   filter.outputReference = WithTransformationsOf(filter.outputReference, FindReference(kWgs84));
   const ComPtr<ICursor> rows = features->Search(filter);

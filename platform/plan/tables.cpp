@@ -5,6 +5,7 @@
 #include "geodatabase/preparing.h"
 #include "geodatabase/rule_expressions.h"
 #include "geodatabase/templates.h"
+#include "geodatabase/tool_tables.h"
 #include "plan/domains.h"
 #include "plan/members.h"
 #include "plan/present_rows.h"
@@ -40,8 +41,9 @@ std::set<int32_t> TablesWithoutPlanHistory(const Preparation& work) {
     const auto link = query<IRelationshipClass>(dataset);
     const auto table = query<ITable>(dataset);
     if (link && link->Relationship().attachment) ids.insert(link->Relationship().destination);
-    if (link || (table && (!table->Info()->editable || IsTemplateTable(table) || IsAssetTable(table))))
-      ids.insert(dataset->Id());
+    const bool isLeftOut = table && (!table->Info()->editable || IsTemplateTable(table) || IsAssetTable(table) ||
+                                     IsToolTable(table->Name()));
+    if (link || isLeftOut) ids.insert(dataset->Id());
   }
   return ids;
 }

@@ -51,6 +51,9 @@ TEST(Stored, ReadsTheFormsOfOtherPrograms) {
       {"47500005 00000000" + k1 + k1 + k2 + k2 + k1 + k1 + "01 E9030000" + k1 + k2 + k1, Json("Point", "[1,2,1]")},
       {kHeader + "01 07000000 02000000 01 02000000 00000000 01 02000000 02000000" + k1 + k2 + k1 + k1,
        Json("LineString", "[[1,2],[1,1]]")},
+      // A ring that ends short of its beginning.
+      {kHeader + "01 03000000 01000000 03000000" + k1 + k1 + k2 + k1 + k2 + k2,
+       Json("Polygon", "[[[1,1],[2,1],[2,2],[1,1]]]")},
   };
   for (const auto& [hex, json] : cases) {
     Shape shape;

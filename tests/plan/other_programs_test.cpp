@@ -99,6 +99,13 @@ TEST(OtherPrograms, TablesKeepTheirComputedDefaultsWhenPrepared) {
   EXPECT_THAT(data.Sql("SELECT twice, made FROM log"), ElementsAre("8|2020-01-02T03:04:05.000Z"));
 }
 
+TEST(OtherPrograms, KeepTheirNotesToThemselvesUnlessAPlanNamesThem) {
+  const auto data = TestGeodatabase::Foreign(ForeignTable("layer_styles", "name TEXT"));
+  EXPECT_THAT(Prepare(data, R"({"history": "archive"})"), ElementsAre());
+  EXPECT_THAT(Prepare(data, R"({"history": "archive", "tables": [{"name": "layer_styles"}]})"),
+              ElementsAre("layer_styles: new field global_id", "layer_styles: history (archive)"));
+}
+
 TEST(OtherPrograms, IdsOfDeletedRowsNeverComeBackOnceThereIsAHistory) {
   for (const char* columns : {"fid INTEGER PRIMARY KEY, name TEXT, rowid REAL DEFAULT 1e300",
                               "fid integer CONSTRAINT k primary key ASC ON CONFLICT ABORT NOT NULL, name",

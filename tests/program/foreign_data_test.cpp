@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "support/foreign_file.h"
 #include "support/gdal.h"
 #include "support/running_program.h"
 
@@ -9,8 +10,6 @@ namespace {
 using ::testing::HasSubstr;
 using ::testing::Not;
 
-// Serves the file as somebody would who comes with it, runs the command that the program prints, and serves what that
-// has made.
 class ForeignData : public ::testing::Test {
  protected:
   path Write(std::string_view name, std::string_view content) const {
@@ -23,23 +22,6 @@ class ForeignData : public ::testing::Test {
     const path sheet = folder.Path() / name;
     Gdal({"ogr2ogr", sheet, Write(sheet.stem().native() + ".csv", content)});
     return sheet;
-  }
-
-  static String WhatIsSaidOf(const path& file) {
-    RunningProgram program({file});
-    program.Stop();
-    return program.Log();
-  }
-
-  static path Convert(const path& file) {
-    const String said = WhatIsSaidOf(file);
-    const size_t line = said.find("\n\n  ");
-    if (line == said.npos) throw std::runtime_error("no command: " + said);
-    const String command = said.substr(line + 4, said.find('\n', line + 4) - line - 4);
-    const ToolResult done = RunTool({"sh", "-c", command});
-    EXPECT_EQ(done.exitCode, 0) << command << done.errors;
-    EXPECT_EQ(done.errors, "") << command;
-    return path(file).replace_extension("gpkg");
   }
 
   const TempFolder folder;

@@ -167,9 +167,9 @@ String Office::Post(const Draft& draft) const {
   return Done(Ask(kVersions, draft.address + "post", draft.in)).At("moment");
 }
 
-FieldCopy Office::TakeReplica() const {
-  const HttpResult made = Done(
-      Ask(kFeatures, "/createReplica", {{"layers", "0"}, {"geometry", "0,0,100,100"}, {"returnAttachments", "true"}}));
+FieldCopy Office::TakeReplica(const Parameters& rows) const {
+  const Parameters wells = {{"layers", "0"}, {"geometry", "0,0,100,100"}, {"returnAttachments", "true"}};
+  const HttpResult made = Done(Ask(kFeatures, "/createReplica", wells + rows));
   return FieldCopy(Save("taken.gpkg", Fetch(made.At("URL")).body));
 }
 
@@ -205,7 +205,7 @@ path Office::Export(const String& format) const {
   const String url =
       Done(Ask(kFeatures, "/createReplica", {{"syncModel", "none"}, {"layers", "0"}, {"dataFormat", format}}))
           .At("URL");
-  return Save(path(url).filename(), Fetch(url).body);
+  return Save("exported " + path(url).filename().native(), Fetch(url).body);
 }
 
 }  // namespace kelvo::test

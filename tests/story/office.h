@@ -85,8 +85,8 @@ class Office : public ::testing::Test {
 
   // Gives the id of the upload.
   String Upload(const path& file) const;
-  // Of all of layer 0, with attachments.
-  FieldCopy TakeReplica() const;
+  // Of the wells of layer 0, or these rows, with attachments.
+  FieldCopy TakeReplica(const Parameters& rows = {}) const;
   void Synchronise(FieldCopy& copy) const;
   // The generations of now, as a parameter of extractChanges.
   Parameters Generations() const;

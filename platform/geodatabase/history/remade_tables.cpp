@@ -21,6 +21,7 @@
 #include "geodatabase/store/sql_functions.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
+#include "geometry/unreadable_reference.h"
 
 namespace kelvo::history {
 namespace {
@@ -69,7 +70,7 @@ void OfferProjection(SqliteConnection& connection, ISpatialReference* from, ISpa
       if (!way.projector->Apply(&shape)) return;
       String bytes;
       const bool isMulti = StartsWithNoCase(ReadStoredHeader(stored).typeName, "MULTI");
-      WriteStored(shape, way.srsId, &bytes, isMulti ? StoredForm::multi : StoredForm::single);
+      RewriteStored(shape, way.srsId, &bytes, isMulti ? StoredForm::multi : StoredForm::single);
       sqlite3_result_blob64(call, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
     });
     if (Failed(result)) sqlite3_result_error(call, "A shape could not be projected.", -1);
@@ -183,16 +184,27 @@ class TableCopy {
     return !former || SameReference(former, m_entry.reference) ? nullptr : former;
   }
 
+  // A shapefile has often lost its .prj. Degrees are no metres, though.
+  bool NamesNoReference(ISpatialReference* former) const {
+    ISpatialReference* const own = m_entry.reference;
+    if (!IsUsable(former) || IsUsable(own) || own->Name() != UnknownReference()->Name()) return false;
+    const bool mayBeDegrees = ReasonUnreadable(own).empty();
+    return mayBeDegrees == (former->Kind() == ReferenceKind::Geographic) ||
+           QueryNumber(m_connection, Sql("SELECT EXISTS (SELECT 1 FROM $T)")) == 0;
+  }
+
   // The past comes into the reference of the new data. A network, a topology or a dataset has one for all that are in
-  // it, so there the new data come into that.
+  // it, so there the new data come into that. Data that name none are in the layer's.
   void AgreeOnReference() {
     const ComPtr<ISpatialReference> former = FindFormerReference();
     if (!former) return;
-    const bool canProject = IsUsable(former) && IsUsable(m_entry.reference);
-    if (m_entry.parent > 0 || !m_entry.controllers.empty()) {
+    const bool namesNone = NamesNoReference(former);
+    const ComPtr<ISpatialReference> given = namesNone ? former : m_entry.reference;
+    const bool canProject = IsUsable(former) && IsUsable(given);
+    if (m_entry.parent > 0 || !m_entry.controllers.empty() || namesNone) {
       const int32_t srsId = schema::WriteSrs(m_connection, former);
       if (canProject) {
-        OfferProjection(m_connection, m_entry.reference, former, srsId);
+        OfferProjection(m_connection, given, former, srsId);
         m_shape = Format("%s(%s)", kProject, m_shape);
       }
       for (const char* list : {"gpkg_geometry_columns SET", "gpkg_contents SET min_x = NULL,"}) {

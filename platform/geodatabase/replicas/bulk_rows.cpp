@@ -45,7 +45,7 @@ void BulkRows::FitShape(const Projector* projector, Cell* shape) {
       return;
     }
     m_bytes.clear();
-    WriteStored(m_shape, m_srsId, &m_bytes);
+    RewriteStored(m_shape, m_srsId, &m_bytes);
     *shape = Cell::OfBlob(m_bytes);
     header = ReadStoredHeader(m_bytes);
   }
