@@ -44,7 +44,7 @@ class Town {
     return Validate(1);
   }
 
-  void Clean() { Must(m_topology->Validate({}, nullptr)); }
+  void Clean() { m_topology->Validate({}); }
 
   double ValidateOneEdit() {
     EditGuard guard(m_data.Get());
@@ -61,7 +61,7 @@ class Town {
   }
 
   double Validate(int64_t planted) {
-    const double time = ProcessorTime([&] { Must(m_topology->Validate({}, nullptr)); });
+    const double time = ProcessorTime([&] { m_topology->Validate({}); });
     const int64_t errors = m_data.Open("land_polygon_errors")->Count();
     Require(errors == planted, "It has not found exactly the planted overlaps.");
     return time;

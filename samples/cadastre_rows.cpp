@@ -89,7 +89,7 @@ void AddRows(IWorkspace* workspace) {
   parcels::Edit(query<IParcelFabric>(fabric),
                 [](const parcels::Ledger& ledger) { parcels::Build(ledger, nullptr, kNullGuid); });
   const ComPtr<ITopology> topology = fabric->GetTopology();
-  ThrowIfFailed(topology->Validate({}, nullptr));
+  topology->Validate({});
   edit.Commit();
 }
 

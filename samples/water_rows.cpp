@@ -66,9 +66,7 @@ void Connect(INetwork* network) {
       joint({IdOf(kMarketValve), kValves, kOut}, kMillRoad),
       joint({IdOf(kFlatsMeters), kMeters}, kMillRoad),
   };
-  std::vector<int64_t> objectIds;
-  size_t failed = 0;
-  ThrowIfFailed(network->AddAssociations(joints, true, &objectIds, &failed));
+  network->AddAssociations(joints, true);
 }
 
 }  // namespace

@@ -27,7 +27,7 @@ constexpr bool IsValid(AssociationType type) {
   return type >= AssociationType::Connectivity && type <= AssociationType::EdgeEnd;
 }
 // One of the JSON texts, or a numeral; else E_INVALIDARG.
-HRESULT ParseAssociationType(std::string_view text, AssociationType* type);
+AssociationType ParseAssociationType(std::string_view text);
 
 // Numbers are -1 when they are not given. Without units the end is the whole row.
 struct AssociationEnd {
@@ -54,8 +54,8 @@ struct SubnetworkSource {
 
 // From an edited row, by the names of the columns in any case. The id stays null when the row has none. E_INVALIDARG
 // for a value of the wrong kind, a text that is no GUID, and a missing source or feature id.
-HRESULT ReadAssociation(IPropertySet* row, Association* association);
-HRESULT ReadSubnetworkSource(IPropertySet* row, SubnetworkSource* source);
+Association ReadAssociation(IPropertySet* row);
+SubnetworkSource ReadSubnetworkSource(IPropertySet* row);
 
 // What a source is used for, and of what sort it is; all other numbers are ordinary.
 inline constexpr int32_t kSubnetworkLinesUsage = 4, kFirstKeptUsage = 12, kLastKeptUsage = 14;
@@ -66,6 +66,11 @@ inline constexpr int32_t kSyncGeneration = 4;
 
 // Whether the caller may change this row of a source. It may throw.
 using MayEditRow = std::function<bool(int32_t classId, int64_t objectId)>;
+
+// All parts in their order.
+struct DividedRow {
+  std::vector<Guid> parts, connectedEdges;
+};
 
 // Edits run in the open unit of work; each is whole or absent. What is refused has a text for the client.
 class INetwork final : public Object<IControllerDataset, ClassFace<INetwork>> {
@@ -85,31 +90,31 @@ class INetwork final : public Object<IControllerDataset, ClassFace<INetwork>> {
 
   // Always checked: the type, both sources, no null feature id. `check` adds: both features exist in this version,
   // terminals belong to their sources, units and percent are in order, a rule allows the pair (no rules allow all).
-  // A null id gets a new one, one in use fails. After a failure `failed` is the index.
-  HRESULT AddAssociations(std::span<const Association> associations, bool check, std::vector<int64_t>* objectIds,
-                          size_t* failed) noexcept;
+  // A null id gets a new one, one in use fails. Gives the object ids; after a failure `failed`, which may be null, is
+  // the index.
+  std::vector<int64_t> AddAssociations(std::span<const Association> associations, bool check, size_t* failed = nullptr);
   // Sets what is given of ISCONTENTVISIBLE, FROMTERMINALID, TOTERMINALID and PERCENTALONG. Unknown id: E_NOT_FOUND.
-  HRESULT UpdateAssociation(const Guid& id, IPropertySet* attributes) noexcept;
+  void UpdateAssociation(const Guid& id, IPropertySet* attributes);
   // The object ids of the stored ones that these name: by id, or else by type and by source, feature and terminal of
   // both ends, for connectivity in either order. E_NO_SUCH_ROW when one names none.
-  HRESULT FindAssociations(std::span<const Association> associations, IdSet* objectIds) noexcept;
+  IdSet FindAssociations(std::span<const Association> associations);
 
-  // The feature must exist, and becomes dirty. A second one for the same feature and terminal fails.
-  HRESULT AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept;
+  // Gives the object id. The feature must exist, and becomes dirty. A second one for the same feature and terminal
+  // fails.
+  int64_t AddSubnetworkSource(const SubnetworkSource& source);
 
   // For a row of the associations or the subnetworks that is about to be stored by other means: the checks of an add.
   // A new one may name units that its feature had where the row was made, if other rows have them now.
-  HRESULT CheckRow(IRow* row) noexcept;
+  void CheckRow(IRow* row);
 
   // A row that stands for the units FIRSTUNIT to LASTUNIT becomes one row for each count. It keeps the first range; the
   // others are copies. Associations are shared out by their units, and one without units holds for every part. Edges
-  // that are then bound to several parts are divided alike: E_ACCESSDENIED for one that `mayCut` refuses. Both lists
-  // have all parts, in order.
-  HRESULT Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
-                 std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept;
-  // The reverse: the ranges must join without gap or overlap. The first row stays and takes the associations.
+  // that are then bound to several parts are divided alike: E_ACCESSDENIED for one that `mayCut` refuses.
+  DividedRow Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut);
+  // The reverse: the ranges must join without gap or overlap. The first row stays and takes the associations; gives the
+  // others, which are deleted.
   // Both: E_INVALIDARG for a class without units and for counts or ranges that do not fit, E_NOT_FOUND for no such row.
-  HRESULT Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept;
+  std::vector<Guid> Combine(int32_t sourceId, std::span<const Guid> ids);
 };
 
 struct NetworkDefinition {
@@ -135,7 +140,7 @@ struct NetworkDefinition {
 };
 
 // Makes the network with its system classes, or adds what it lacks; ids of sources and terminals never change. Rows
-// that are there begin dirty. S_FALSE when nothing had to change.
-HRESULT DefineNetwork(IWorkspace* workspace, const NetworkDefinition& wanted);
+// that are there begin dirty. False when nothing had to change.
+bool DefineNetwork(IWorkspace* workspace, const NetworkDefinition& wanted);
 
 }  // namespace kelvo

@@ -63,8 +63,8 @@ struct FabricDefinition {
 
 // Makes the fabric, its classes and its topology "<name>_topology", or what they lack. A class that exists is taken in
 // and given the fabric's columns, and its polygons the lines, points and areas that they lack; where they have heights,
-// new parcels, lines and points have them too. S_FALSE when nothing had to change.
-HRESULT DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted);
+// new parcels, lines and points have them too. False when nothing had to change.
+bool DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted);
 
 // `layer` is a layer id in a request, and a class name when it is handed to an operation.
 struct ParcelReference {

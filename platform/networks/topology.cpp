@@ -56,7 +56,7 @@ void CheckSide(IWorkspace* workspace, int32_t classId, int32_t subtype, Geometry
 }
 
 void AddRule(IWorkspace* workspace, IControllerDataset* topology, TopologyRule rule, Control* control) {
-  ThrowIfFailed(CheckTopologyRule(workspace, rule));
+  CheckTopologyRule(workspace, rule);
   for (const int32_t classId : {rule.classId, rule.otherClassId}) {
     if (classId > 0) TakeInClass(topology, workspace->OpenTable(classId), {}, control);
   }
@@ -70,22 +70,23 @@ void AddRule(IWorkspace* workspace, IControllerDataset* topology, TopologyRule r
 }
 
 // False when nothing had to change.
-bool Define(IWorkspace* workspace, const TopologyDefinition& wanted, ComPtr<IControllerDataset>* topology) {
+bool Define(IWorkspace* workspace, const TopologyDefinition& wanted) {
   ComPtr<ISpatialReference> reference;
   if (!wanted.rules.empty())
     reference = OpenById<IDataset>(workspace, wanted.rules.front().classId)->GetSpatialReference();
-  *topology = EnsureController(workspace, DatasetType::Topology, wanted.name, wanted.featureDataset, reference);
-  const ControlPtr before = GetControl(workspace, (*topology)->Id());
+  const ComPtr<IControllerDataset> topology =
+      EnsureController(workspace, DatasetType::Topology, wanted.name, wanted.featureDataset, reference);
+  const ControlPtr before = GetControl(workspace, topology->Id());
   Control control = *before;
   control.enabled = wanted.enabled.value_or(control.enabled);
   if (!wanted.ruleFields.empty()) control.ruleFields = wanted.ruleFields;
-  for (const TopologyRule& rule : wanted.rules) AddRule(workspace, *topology, rule, &control);
+  for (const TopologyRule& rule : wanted.rules) AddRule(workspace, topology, rule, &control);
   if (control.rules.empty()) Fail(E_INVALIDARG, Format("The topology '%s' needs a rule.", wanted.name));
   for (const Sublayer& sublayer : kSublayers) {
-    EnsureSystemClass(*topology, FindingsClass(sublayer.role), &control);
+    EnsureSystemClass(topology, FindingsClass(sublayer.role), &control);
   }
   if (control == *before) return false;
-  PutControl(workspace, (*topology)->Id(), control);
+  PutControl(workspace, topology->Id(), control);
   if (control.enabled) MarkAllDirty(workspace, control);
   return true;
 }
@@ -95,36 +96,30 @@ const KindRegistration kRegistration(
 
 }  // namespace
 
-HRESULT ITopology::Validate(const Shape& area, Envelope* validated) noexcept {
-  return Guarded([&] { AllOrNothing(&Owner(), [&] { validation::Validate(this, area, validated); }); });
+Envelope ITopology::Validate(const Shape& area) {
+  Envelope validated;
+  AllOrNothing(&Owner(), [&] { validated = validation::Validate(this, area); });
+  return validated;
 }
 
-HRESULT ITopology::GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept {
-  return GuardedOut(errors, [&] {
-    const ClassRole role = type == GeometryType::Point      ? ClassRole::PointErrors
-                           : type == GeometryType::Polyline ? ClassRole::LineErrors
-                           : type == GeometryType::Polygon  ? ClassRole::PolygonErrors
-                                                            : ClassRole::None;
-    if (role == ClassRole::None) Fail(E_INVALIDARG, "Errors are points, lines or polygons.");
-    return query<IFeatureClass>(GetClass(role));
-  });
+ComPtr<IFeatureClass> ITopology::GetErrorClass(GeometryType type) {
+  const ClassRole role = type == GeometryType::Point      ? ClassRole::PointErrors
+                         : type == GeometryType::Polyline ? ClassRole::LineErrors
+                         : type == GeometryType::Polygon  ? ClassRole::PolygonErrors
+                                                          : ClassRole::None;
+  if (role == ClassRole::None) Fail(E_INVALIDARG, "Errors are points, lines or polygons.");
+  return query<IFeatureClass>(GetClass(role));
 }
 
-HRESULT ITopology::GetRules(std::vector<TopologyRule>* rules) noexcept {
-  return GuardedOut(rules, [&] { return GetControl()->rules; });
-}
-
-HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule) {
-  return Guarded([&] {
-    const auto kinds = validation::RuleKinds();
-    const auto sides = std::ranges::find(kinds, rule.kind, &validation::RuleKind::kind);
-    if (sides == kinds.end()) Fail(E_INVALIDARG, Format("There is no rule of the kind %d.", rule.kind));
-    const bool hasTwoSides = sides->other != GeometryType::None;
-    if (hasTwoSides != (rule.otherClassId > 0))
-      Fail(E_INVALIDARG, hasTwoSides ? "The rule needs another table." : "The rule is about one table only.");
-    CheckSide(workspace, rule.classId, rule.subtype, sides->own);
-    if (hasTwoSides) CheckSide(workspace, rule.otherClassId, rule.otherSubtype, sides->other);
-  });
+void CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule) {
+  const auto kinds = validation::RuleKinds();
+  const auto sides = std::ranges::find(kinds, rule.kind, &validation::RuleKind::kind);
+  if (sides == kinds.end()) Fail(E_INVALIDARG, Format("There is no rule of the kind %d.", rule.kind));
+  const bool hasTwoSides = sides->other != GeometryType::None;
+  if (hasTwoSides != (rule.otherClassId > 0))
+    Fail(E_INVALIDARG, hasTwoSides ? "The rule needs another table." : "The rule is about one table only.");
+  CheckSide(workspace, rule.classId, rule.subtype, sides->own);
+  if (hasTwoSides) CheckSide(workspace, rule.otherClassId, rule.otherSubtype, sides->other);
 }
 
 std::vector<CodeText> TopologyRuleNames() {
@@ -134,15 +129,10 @@ std::vector<CodeText> TopologyRuleNames() {
   return names;
 }
 
-HRESULT DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted, ITopology** topology) {
-  if (topology) *topology = nullptr;
-  return Guarded([&] {
-    ComPtr<IControllerDataset> defined;
-    bool hasChanged = false;
-    AllOrNothing(workspace, [&] { hasChanged = Define(workspace, wanted, &defined); });
-    if (topology) *topology = query<ITopology>(defined).Detach();
-    return hasChanged ? S_OK : S_FALSE;
-  });
+bool DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted) {
+  bool hasChanged = false;
+  AllOrNothing(workspace, [&] { hasChanged = Define(workspace, wanted); });
+  return hasChanged;
 }
 
 int32_t SublayerType(ClassRole role) {

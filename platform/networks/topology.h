@@ -22,12 +22,10 @@ class ITopology final : public Object<IControllerDataset, ClassFace<ITopology>> 
 
   // Checks the features that meet a dirty area inside `area` (empty: anywhere), each whole and against all its
   // neighbours, brings their error rows up to date and cuts the area out of the dirty areas; all or nothing. An error
-  // that is found again keeps its row. `validated`, which may be null, is the area's extent. E_TOPOLOGY_DISABLED when
-  // it is switched off.
-  HRESULT Validate(const Shape& area, Envelope* validated) noexcept;
-  // Of points, polylines or polygons; else E_INVALIDARG.
-  HRESULT GetErrorClass(GeometryType type, IFeatureClass** errors) noexcept;
-  HRESULT GetRules(std::vector<TopologyRule>* rules) noexcept;
+  // that is found again keeps its row. Gives the area's extent. E_TOPOLOGY_DISABLED when it is switched off.
+  Envelope Validate(const Shape& area);
+  // Of points, polylines or polygons; else E_INVALIDARG. Null when the topology lacks it.
+  ComPtr<IFeatureClass> GetErrorClass(GeometryType type);
 };
 
 struct TopologyDefinition {
@@ -40,10 +38,10 @@ struct TopologyDefinition {
 // The kinds of rules as plans name them.
 std::vector<CodeText> TopologyRuleNames();
 // E_INVALIDARG for a rule that does not fit its classes.
-HRESULT CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule);
+void CheckTopologyRule(IWorkspace* workspace, const TopologyRule& rule);
 // Makes the topology with its dirty areas and error classes, or adds the rules that it lacks. All is dirty after a new
-// rule and after switching on. S_FALSE when nothing had to change. `topology` may be null.
-HRESULT DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted, ITopology** topology);
+// rule and after switching on. False when nothing had to change.
+bool DefineTopology(IWorkspace* workspace, const TopologyDefinition& wanted);
 
 // Dirty areas 1, then the errors: polygons 2, lines 3, points 4. 0 and null for all else.
 int32_t SublayerType(ClassRole role);

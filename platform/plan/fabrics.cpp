@@ -27,9 +27,8 @@ void MakeFabric(Preparation& work, EntryReader& entry) {
     FailAt(entry.Path(), "A fabric needs the history 'branches'.");
   }
   wanted.reference = ReferenceOf(work, wanted, entry.Path());
-  const HRESULT defined = DefineFabric(work.workspace, wanted);
-  Check(entry.Path(), defined);
-  if (defined == S_OK) work.Note(Format("%s: %s fabric", wanted.name, isNew ? "new" : "changed"));
+  const bool hasChanged = Check(entry.Path(), [&] { return DefineFabric(work.workspace, wanted); });
+  if (hasChanged) work.Note(Format("%s: %s fabric", wanted.name, isNew ? "new" : "changed"));
 }
 
 }  // namespace

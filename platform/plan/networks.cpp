@@ -21,7 +21,7 @@ NetworkDefinition::Source ReadSource(Preparation& work, EntryReader& entry) {
 
 NetworkDefinition::Rule ReadConnectivityRule(Preparation& work, EntryReader& entry) {
   NetworkDefinition::Rule rule;
-  Check(entry.PathTo("type"), ParseAssociationType(entry.Value("type").AsText(), &rule.type));
+  rule.type = Check(entry.PathTo("type"), [&] { return ParseAssociationType(entry.Value("type").AsText()); });
   rule.from = work.RegisteredTable(entry, "from")->Id();
   rule.to = work.RegisteredTable(entry, "to")->Id();
   return rule;
@@ -51,9 +51,8 @@ void MakeNetwork(Preparation& work, EntryReader& entry) {
   if (!entry.Value("serviceTerritory").IsNothing())
     wanted.serviceTerritory = work.RegisteredTable(entry, "serviceTerritory");
   wanted.reference = ReferenceOf(work, wanted, entry.Path());
-  const HRESULT defined = DefineNetwork(work.workspace, wanted);
-  Check(entry.Path(), defined);
-  if (defined == S_OK) work.Note(Format("%s: %s network", wanted.name, present ? "changed" : "new"));
+  const bool hasChanged = Check(entry.Path(), [&] { return DefineNetwork(work.workspace, wanted); });
+  if (hasChanged) work.Note(Format("%s: %s network", wanted.name, present ? "changed" : "new"));
 }
 
 }  // namespace

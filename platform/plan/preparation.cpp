@@ -56,10 +56,6 @@ void FailAt(std::string_view place, const HResultError& failure) {
   Fail(failure.code, Format("%s: %s", place, failure.text.empty() ? ErrorText(failure.code) : failure.text));
 }
 
-void Check(std::string_view place, HRESULT result) {
-  Check(place, [&] { ThrowIfFailed(result); });
-}
-
 String ReadName(EntryReader& entry, std::string_view key) {
   String name;
   if (!entry.Read(key, &name) || name.empty()) entry.Reject(key, "is needed");

@@ -68,7 +68,6 @@ auto Check(std::string_view place, Step&& step) {
     FailAt(place, failure);
   }
 }
-void Check(std::string_view place, HRESULT result);
 
 // A text that must be there and not be empty.
 String ReadName(EntryReader& entry, std::string_view key = "name");

@@ -22,12 +22,11 @@ void MakeTopology(Preparation& work, EntryReader& entry) {
   if (bool enabled = true; entry.Read("enabled", &enabled)) wanted.enabled = enabled;
   entry.ReadEach("rules", [&](EntryReader& rule) {
     wanted.rules.push_back(ReadTopologyRule(work, rule));
-    Check(rule.Path(), CheckTopologyRule(work.workspace, wanted.rules.back()));
+    Check(rule.Path(), [&] { CheckTopologyRule(work.workspace, wanted.rules.back()); });
   });
   const bool isNew = !work.Find(wanted.name, entry.Path());
-  const HRESULT defined = DefineTopology(work.workspace, wanted, nullptr);
-  Check(entry.Path(), defined);
-  if (defined == S_OK) work.Note(Format("%s: %s topology", wanted.name, isNew ? "new" : "changed"));
+  const bool hasChanged = Check(entry.Path(), [&] { return DefineTopology(work.workspace, wanted); });
+  if (hasChanged) work.Note(Format("%s: %s topology", wanted.name, isNew ? "new" : "changed"));
 }
 
 }  // namespace

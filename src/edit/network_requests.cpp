@@ -69,7 +69,7 @@ void ReadEdit(IJSONObject* json, Association& association) {
   }
   association.from = *from;
   association.to = *to;
-  ThrowIfFailed(ParseAssociationType(*type, &association.type));
+  association.type = ParseAssociationType(*type);
 }
 
 template <class Edit>

@@ -163,8 +163,9 @@ HRESULT ApplyEdits(GraphicOrvane& service, const ComEditOptions& options, std::o
                         .combines = edit.combineGroupedObjects,
                         .assetMaps = edit.assetMaps});
       for (const DeleteAssociationEdit& named : edit.deleteAssociations) {
-        ThrowIfFailed(
-            ReadAssociation(query<IPropertySet>(named.association), &tables.back().associationDeletes.emplace_back()));
+        const auto association = query<IPropertySet>(named.association);
+        if (!association) Fail(E_POINTER);
+        tables.back().associationDeletes.push_back(ReadAssociation(association));
       }
     }
     const ChangeFeed feed = FeedOf(std::move(tables));

@@ -179,7 +179,7 @@ void ValidateStrips(ITopology* topology, const Shape& area) {
   for (int strip = 1; strip < kStrips; ++strip) {
     done.xMax = whole.xMin + whole.Width() * strip / kStrips;
     // One that is too thin, or lies outside the topology's plane, is left to the last call.
-    const HRESULT validated = topology->Validate(EnvelopeShape(done), nullptr);
+    const HRESULT validated = Guarded([&] { topology->Validate(EnvelopeShape(done)); });
     if (validated != E_INVALIDARG) ThrowIfFailed(validated);
     ClearErrorInfo();
     ReportJobProgress(100 * strip / kStrips, "Validating the topology.");
@@ -191,9 +191,8 @@ void ValidateTopology(const Operation& operation, const Shape& area, IJSONObject
   const ComPtr<ITopology> topology =
       Checked([&] { return operation.GetTopology(&step); },
               [&](HRESULT failure) { return operation.Report(failure, step.evaluating); });
-  Envelope validated;
   if (IsInJob()) operation.Check([&] { ValidateStrips(topology, area); }, "ValidateTopology failure");
-  operation.Check(topology->Validate(area, &validated), "ValidateTopology failure");
+  const Envelope validated = operation.Check([&] { return topology->Validate(area); }, "ValidateTopology failure");
   String text;
   AppendEnvelope(validated, &text);
   answer->Put(c_errorsIdentified, 0);

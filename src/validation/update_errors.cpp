@@ -80,10 +80,12 @@ ComPtr<ITable> GetTopologyErrorTable(const Operation& operation, ErrorType type)
   const GeometryType shapes = type == ErrorType::Point  ? GeometryType::Point
                               : type == ErrorType::Line ? GeometryType::Polyline
                                                         : GeometryType::Polygon;
-  ComPtr<IFeatureClass> errors;
-  const HRESULT opened = topology->GetErrorClass(shapes, errors.Out());
-  if (!errors) Fail(log.Failure(Failed(opened) ? opened : E_FAIL, "Cannot get the error class"));
-  return query<ITable>(errors);
+  const auto open = [&] {
+    const ComPtr<IFeatureClass> errors = topology->GetErrorClass(shapes);
+    if (!errors) Fail(E_FAIL);
+    return query<ITable>(errors);
+  };
+  return log.Check(open, "Cannot get the error class");
 }
 
 // The changes of one error row. `validation` is null for the error of a topology, which has no status.

@@ -331,9 +331,7 @@ TEST_F(Units, KeepTheirBindingsThroughAnyDivisionsAndCombinations) {
                       .to = {*GuidOf(Id(5)), kStrandSource}};
       anyRange(&one.from);
       anyRange(&one.to);
-      std::vector<int64_t> ids;
-      size_t failed = 0;
-      Must(network->AddAssociations({&one, 1}, true, &ids, &failed));
+      network->AddAssociations({&one, 1}, true);
     }
     const auto before = Bindings(valves, associations);
     const auto parts = [&] { return Rows(valves, "FIRSTUNIT, LASTUNIT, global_id", "name = 'bank'"); };
@@ -343,13 +341,12 @@ TEST_F(Units, KeepTheirBindingsThroughAnyDivisionsAndCombinations) {
       std::ranges::sort(ranges, {}, [](const auto& part) { return LeadingInteger(part[0]); });
       const size_t at = below(static_cast<int>(ranges.size()));
       const auto count = static_cast<int32_t>(LeadingInteger(ranges[at][1]) - LeadingInteger(ranges[at][0]) + 1);
-      std::vector<Guid> made, edges;
       if (step < 8 && below(3) > 0 && count > 1) {
         const int32_t first = 1 + below(count - 1), counts[] = {first, count - first};
-        Must(network->Divide(kValveSource, *GuidOf(ranges[at][2]), counts, {}, &made, &edges));
+        network->Divide(kValveSource, *GuidOf(ranges[at][2]), counts, {});
       } else if (at + 1 < ranges.size()) {
         const Guid joined[] = {*GuidOf(ranges[at][2]), *GuidOf(ranges[at + 1][2])};
-        Must(network->Combine(kValveSource, joined, &made));
+        network->Combine(kValveSource, joined);
       }
       ASSERT_EQ(Bindings(valves, associations), before) << round << " " << step;
     }

@@ -100,9 +100,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
     const Association association{.type = AssociationType::Connectivity,
                                   .from = {idOf(side.valves, valve), 1, -1, from, to},
                                   .to = {idOf(side.strands, 1), 2}};
-    std::vector<int64_t> ids;
-    size_t failed = 0;
-    Must(side.network->AddAssociations({&association, 1}, true, &ids, &failed));
+    side.network->AddAssociations({&association, 1}, true);
   }
 
   void Divide(Side& side, int64_t valve) {
@@ -112,9 +110,7 @@ class RandomVersions : public ::testing::TestWithParam<int> {
     // The parts are copies, and the code may stand there once.
     Update(side.valves, valve, {{"code", Variant::Null()}});
     const int32_t counts[] = {1, count - 1};
-    std::vector<Guid> parts, edges;
-    Must(side.network->Divide(1, *GuidOf(ValueOf(side.valves, valve, "global_id").AsText()), counts, {}, &parts,
-                              &edges));
+    side.network->Divide(1, *GuidOf(ValueOf(side.valves, valve, "global_id").AsText()), counts, {});
   }
 
   void Reconcile(Side& side) {

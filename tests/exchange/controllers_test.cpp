@@ -389,16 +389,13 @@ TEST(ControllersOffline, AssociationsKeepTheUnitsThatTheirRowsHadInTheCopy) {
   SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
   const auto network = query<INetwork>(data->OpenDataset(DatasetType::UtilityNetwork, "water"));
   const auto divide = [&](int id, int32_t first, int32_t second) {
-    std::vector<Guid> parts, edges;
-    Must(network->Divide(1, *GuidOf(Id(id)), std::array{first, second}, {}, &parts, &edges));
-    return parts;
+    return network->Divide(1, *GuidOf(Id(id)), std::array{first, second}, {}).parts;
   };
   const std::vector<Guid> former = divide(4, 1, 3);
   FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
 
   const String second = GuidText(divide(3, 4, 6).at(1));
-  std::vector<Guid> gone;
-  Must(network->Combine(1, former, &gone));
+  network->Combine(1, former);
   const auto link = [](const String& valve, const char* units) {
     return Format(R"(INSERT INTO water_associations(ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID,
         TONETWORKSOURCEID, TOGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT) VALUES(1, 1, '%s', 2, %s, %s);)",

@@ -37,10 +37,8 @@ TEST(Fabric, APlanMakesItAndTakesInTheParcelsThatAreThere) {
               ElementsAre("Old farm|null|25", "Old mill|null|12"));
   EXPECT_EQ(Rows(types[0].lines, "object_id").size(), 7u);
 
-  std::vector<TopologyRule> rules;
   const ComPtr<ITopology> topology = fabric->GetTopology();
-  EXPECT_OK(topology->GetRules(&rules));
-  EXPECT_EQ(rules.size(), 6u);
+  EXPECT_EQ(topology->GetControl()->rules.size(), 6u);
   EXPECT_THAT(Rows(data.Open("cadastre_topology_dirty_areas"), "object_id"), ::testing::Not(IsEmpty()));
   EXPECT_THAT(Validated(topology), IsEmpty());
 

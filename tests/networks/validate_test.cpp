@@ -198,7 +198,7 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
     }
     std::mt19937 random(Seed(round));
     for (const Shape& piece : CutUp(ShapeOf(Box(-10, -10, 90, 90)), 6, random)) {
-      ASSERT_OK(town.topology->Validate(piece, nullptr));
+      town.topology->Validate(piece);
     }
   }
   EXPECT_THAT(town.DirtyAreas(), IsEmpty());
@@ -319,12 +319,10 @@ TEST(Validate, AnErrorThatIsFoundAgainKeepsItsRowAndItsException) {
   // Only what lies in the area, which may come in another reference.
   Shape west = PolygonShape({-5, -5, 50, 50, Reference()});
   Project(&west, Reference(kWgs84));
-  Envelope validated;
-  ASSERT_OK(town.topology->Validate(west, &validated));
-  EXPECT_NEAR(validated.xMax, 50, 0.001);
+  EXPECT_NEAR(town.topology->Validate(west).xMax, 50, 0.001);
   EXPECT_THAT(ErrorsOf(town.topology), ElementsAre("1 1 2 area 10.000"));
   EXPECT_THAT(town.DirtyAreas(), SizeIs(2));
-  EXPECT_EQ(town.topology->Validate(ShapeOf(Point(1, 1)), nullptr), E_INVALIDARG);
+  EXPECT_EQ(Guarded([&] { town.topology->Validate(ShapeOf(Point(1, 1))); }), E_INVALIDARG);
 
   Update(errors, 1, {{"IsException", 1}});
   Update(lots, 2, {{"shape", Box(9, 0, 25, 10)}});
@@ -339,7 +337,7 @@ TEST(Validate, AnErrorThatIsFoundAgainKeepsItsRowAndItsException) {
 
   Prepare(town, R"({"topologies": [{"name": "land", "enabled": false}]})");
   town->Refresh();
-  EXPECT_EQ(town.topology->Validate({}, nullptr), E_TOPOLOGY_DISABLED);
+  EXPECT_EQ(Guarded([&] { town.topology->Validate({}); }), E_TOPOLOGY_DISABLED);
 }
 
 TEST(Validate, APostWithoutAReconcileLeavesNothingUnchecked) {

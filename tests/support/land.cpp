@@ -49,9 +49,7 @@ ComPtr<ITopology> TopologyOf(ITable* member) {
 std::vector<String> ErrorsOf(ITopology* topology) {
   std::vector<String> errors;
   for (const GeometryType type : {GeometryType::Point, GeometryType::Polyline, GeometryType::Polygon}) {
-    ComPtr<IFeatureClass> table;
-    Must(topology->GetErrorClass(type, table.Out()));
-    ForEachRow(table, {}, [&](IRow* row) {
+    ForEachRow(topology->GetErrorClass(type), {}, [&](IRow* row) {
       const Shape shape = ShapeIn(row);
       const String measure = type == GeometryType::Point
                                  ? Format("at %.3f %.3f", shape.VertexAt(0).x, shape.VertexAt(0).y)
@@ -66,7 +64,7 @@ std::vector<String> ErrorsOf(ITopology* topology) {
 }
 
 std::vector<String> Validated(ITopology* topology) {
-  Must(topology->Validate({}, nullptr));
+  topology->Validate({});
   return ErrorsOf(topology);
 }
 

@@ -177,12 +177,10 @@ class Definer {
 
 }  // namespace
 
-HRESULT DefineNetwork(IWorkspace* workspace, const NetworkDefinition& wanted) {
-  return Guarded([&] {
-    bool hasChanged = false;
-    AllOrNothing(workspace, [&] { hasChanged = Definer(workspace, wanted).Run(); });
-    return hasChanged ? S_OK : S_FALSE;
-  });
+bool DefineNetwork(IWorkspace* workspace, const NetworkDefinition& wanted) {
+  bool hasChanged = false;
+  AllOrNothing(workspace, [&] { hasChanged = Definer(workspace, wanted).Run(); });
+  return hasChanged;
 }
 
 }  // namespace kelvo

@@ -46,12 +46,20 @@ void ReadFeature(IPropertySet* row, Column sourceColumn, int32_t* sourceId, Colu
   if (*feature == kNullGuid) RejectValue(featureColumn, "given");
 }
 
-void ReadType(IPropertySet* row, AssociationType* type) {
+std::optional<AssociationType> TypeIn(std::string_view text) {
+  const std::optional<int32_t> word = CodeOfNoCase(utilityNetworkAssociationTypes, text);
+  const int64_t code = word ? *word : ParseInteger(text).value_or(0);
+  const auto type = static_cast<AssociationType>(code);
+  return std::in_range<int32_t>(code) && IsValid(type) ? std::optional(type) : std::nullopt;
+}
+
+AssociationType ReadType(IPropertySet* row) {
   const Variant* value = row->Find(kType);
-  if (value && value->IsText() && Succeeded(ParseAssociationType(value->Text(), type))) return;
+  const std::optional<AssociationType> named = value && value->IsText() ? TypeIn(value->Text()) : std::nullopt;
+  if (named) return *named;
   int32_t number = -1;
   Read(row, kType, &number);
-  *type = static_cast<AssociationType>(number);
+  return static_cast<AssociationType>(number);
 }
 
 }  // namespace
@@ -68,47 +76,37 @@ void ReadChangeableColumns(IPropertySet* row, Association* association) {
 
 using namespace network;
 
-HRESULT ParseAssociationType(std::string_view text, AssociationType* type) {
-  const std::optional<int32_t> word = CodeOfNoCase(utilityNetworkAssociationTypes, text);
-  const int64_t code = word ? *word : ParseInteger(text).value_or(0);
-  if (!std::in_range<int32_t>(code) || !IsValid(static_cast<AssociationType>(code))) {
-    return Refuse(E_INVALIDARG, Format("'%s' is no association type.", text));
+AssociationType ParseAssociationType(std::string_view text) {
+  const std::optional<AssociationType> type = TypeIn(text);
+  if (!type) Fail(E_INVALIDARG, Format("'%s' is no association type.", text));
+  return *type;
+}
+
+Association ReadAssociation(IPropertySet* row) {
+  Association association;
+  Read(row, kGlobalIdColumn, &association.id);
+  association.type = ReadType(row);
+  for (const EndColumns& columns : kEnds) {
+    AssociationEnd& end = association.*columns.end;
+    ReadFeature(row, columns.source, &end.sourceId, columns.feature, &end.id);
+    Read(row, columns.firstUnit, &end.firstUnit);
+    Read(row, columns.lastUnit, &end.lastUnit);
   }
-  *type = static_cast<AssociationType>(code);
-  return S_OK;
+  ReadChangeableColumns(row, &association);
+  return association;
 }
 
-HRESULT ReadAssociation(IPropertySet* row, Association* association) {
-  if (!row || !association) return E_POINTER;
-  return Guarded([&] {
-    *association = {};
-    Read(row, kGlobalIdColumn, &association->id);
-    ReadType(row, &association->type);
-    for (const EndColumns& columns : kEnds) {
-      AssociationEnd& end = association->*columns.end;
-      ReadFeature(row, columns.source, &end.sourceId, columns.feature, &end.id);
-      Read(row, columns.firstUnit, &end.firstUnit);
-      Read(row, columns.lastUnit, &end.lastUnit);
-    }
-    ReadChangeableColumns(row, association);
-    return S_OK;
-  });
-}
-
-HRESULT ReadSubnetworkSource(IPropertySet* row, SubnetworkSource* source) {
-  if (!row || !source) return E_POINTER;
-  return Guarded([&] {
-    *source = {};
-    Read(row, kGlobalIdColumn, &source->id);
-    ReadFeature(row, kSourceId, &source->sourceId, kFeatureId, &source->feature);
-    Read(row, kTerminalId, &source->terminalId);
-    for (const auto& [column, member] : kSubnetworkTexts) {
-      if (const Variant* value = row->Find(column); value && !value->IsNothing()) source->*member = value->AsText();
-      const bool isNeeded = member == &SubnetworkSource::source || member == &SubnetworkSource::subnetwork;
-      if (isNeeded && (source->*member).empty()) RejectValue(column, "given");
-    }
-    return S_OK;
-  });
+SubnetworkSource ReadSubnetworkSource(IPropertySet* row) {
+  SubnetworkSource source;
+  Read(row, kGlobalIdColumn, &source.id);
+  ReadFeature(row, kSourceId, &source.sourceId, kFeatureId, &source.feature);
+  Read(row, kTerminalId, &source.terminalId);
+  for (const auto& [column, member] : kSubnetworkTexts) {
+    if (const Variant* value = row->Find(column); value && !value->IsNothing()) source.*member = value->AsText();
+    const bool isNeeded = member == &SubnetworkSource::source || member == &SubnetworkSource::subnetwork;
+    if (isNeeded && (source.*member).empty()) RejectValue(column, "given");
+  }
+  return source;
 }
 
 }  // namespace kelvo

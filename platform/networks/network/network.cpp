@@ -60,9 +60,12 @@ bool HasFeatures(const Tables& tables, const Association& association) {
   });
 }
 
+// Gives what `work` makes.
 template <class Work>
-HRESULT Edit(INetwork& network, const Work& work) noexcept {
-  return Guarded([&] { AllOrNothing(&network.Owner(), [&] { work(TablesOf(network)); }); });
+auto Edit(INetwork& network, const Work& work) {
+  decltype(work(TablesOf(network))) made{};
+  AllOrNothing(&network.Owner(), [&] { made = work(TablesOf(network)); });
+  return made;
 }
 
 Guid GuidAt(const Cell* row, int field) { return GuidOf(row[field].View()).value_or(kNullGuid); }
@@ -150,63 +153,53 @@ int32_t INetwork::SourceIdOf(int32_t classId) noexcept {
   return found ? found->sourceId : 0;
 }
 
-HRESULT INetwork::AddAssociations(std::span<const Association> associations, bool check,
-                                  std::vector<int64_t>* objectIds, size_t* failed) noexcept {
-  if (!objectIds || !failed) return E_POINTER;
-  objectIds->clear();
+std::vector<int64_t> INetwork::AddAssociations(std::span<const Association> associations, bool check, size_t* failed) {
   size_t current = 0;
-  const HRESULT result = Edit(*this, [&](const Tables& tables) {
-    CheckAssociations(tables, associations, check ? Check::Thorough : Check::Basic, &current);
-    *objectIds = InsertAssociations(tables, associations, &current);
-  });
-  *failed = current < associations.size() ? current : 0;
-  return result;
+  try {
+    return Edit(*this, [&](const Tables& tables) {
+      CheckAssociations(tables, associations, check ? Check::Thorough : Check::Basic, &current);
+      return InsertAssociations(tables, associations, &current);
+    });
+  } catch (...) {
+    if (failed) *failed = current < associations.size() ? current : 0;
+    throw;
+  }
 }
 
-HRESULT INetwork::UpdateAssociation(const Guid& id, IPropertySet* attributes) noexcept {
-  if (!attributes) return E_POINTER;
-  return Edit(*this, [&](const Tables& tables) { network::UpdateAssociation(tables, id, attributes); });
+void INetwork::UpdateAssociation(const Guid& id, IPropertySet* attributes) {
+  AllOrNothing(&Owner(), [&] { network::UpdateAssociation(TablesOf(*this), id, attributes); });
 }
 
-HRESULT INetwork::FindAssociations(std::span<const Association> associations, IdSet* objectIds) noexcept {
-  if (!objectIds) return E_POINTER;
-  return Guarded([&] {
-    *objectIds = network::FindAssociations(TablesOf(*this), associations);
-    return S_OK;
-  });
+IdSet INetwork::FindAssociations(std::span<const Association> associations) {
+  return network::FindAssociations(TablesOf(*this), associations);
 }
 
-HRESULT INetwork::AddSubnetworkSource(const SubnetworkSource& source, int64_t* objectId) noexcept {
-  if (!objectId) return E_POINTER;
-  return Edit(*this, [&](const Tables& tables) { *objectId = InsertSubnetworkSource(tables, source); });
+int64_t INetwork::AddSubnetworkSource(const SubnetworkSource& source) {
+  return Edit(*this, [&](const Tables& tables) { return InsertSubnetworkSource(tables, source); });
 }
 
-HRESULT INetwork::CheckRow(IRow* row) noexcept {
-  if (!row) return E_POINTER;
-  return Guarded([&] {
-    const Tables tables = TablesOf(*this);
-    const ComPtr<ITable> table = row->GetTable();
-    if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
-      CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
-    } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
-      CheckAssociations(tables, std::array{AssociationIn(row)}, row->Id() < 0 ? Check::OfLateOne : Check::Thorough,
-                        &current);
-    }
-  });
+void INetwork::CheckRow(IRow* row) {
+  const Tables tables = TablesOf(*this);
+  const ComPtr<ITable> table = row->GetTable();
+  if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
+    CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
+  } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
+    CheckAssociations(tables, std::array{AssociationIn(row)}, row->Id() < 0 ? Check::OfLateOne : Check::Thorough,
+                      &current);
+  }
 }
 
-HRESULT INetwork::Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units, const MayEditRow& mayCut,
-                         std::vector<Guid>* divided, std::vector<Guid>* connectedEdges) noexcept {
-  if (!divided || !connectedEdges) return E_POINTER;
-  connectedEdges->clear();
+DividedRow INetwork::Divide(int32_t sourceId, const Guid& id, std::span<const int32_t> units,
+                            const MayEditRow& mayCut) {
   return Edit(*this, [&](const Tables& tables) {
-    *divided = network::Divide(tables, sourceId, id, units, mayCut, connectedEdges);
+    DividedRow divided;
+    divided.parts = network::Divide(tables, sourceId, id, units, mayCut, &divided.connectedEdges);
+    return divided;
   });
 }
 
-HRESULT INetwork::Combine(int32_t sourceId, std::span<const Guid> ids, std::vector<Guid>* deleted) noexcept {
-  if (!deleted) return E_POINTER;
-  return Edit(*this, [&](const Tables& tables) { *deleted = network::Combine(tables, sourceId, ids); });
+std::vector<Guid> INetwork::Combine(int32_t sourceId, std::span<const Guid> ids) {
+  return Edit(*this, [&](const Tables& tables) { return network::Combine(tables, sourceId, ids); });
 }
 
 }  // namespace kelvo

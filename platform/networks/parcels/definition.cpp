@@ -173,11 +173,8 @@ class Definer {
              {.kind = TopologyRuleKind::EndsCoveredBy, .classId = lines.classId, .otherClassId = points}});
       }
     }
-    ComPtr<ITopology> topology;
-    const HRESULT defined = DefineTopology(m_workspace, wanted, topology.Out());
-    ThrowIfFailed(defined);
-    m_hasChanged = m_hasChanged || defined == S_OK;
-    m_control.topology = topology->Id();
+    m_hasChanged |= DefineTopology(m_workspace, wanted);
+    m_control.topology = m_workspace->OpenDataset(DatasetType::Topology, wanted.name)->Id();
   }
 
   IWorkspace* m_workspace;
@@ -210,10 +207,8 @@ void CheckClass(const TableInfo& table, ClassRole role) {
 
 }  // namespace kelvo::parcels
 
-kelvo::HRESULT kelvo::DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted) {
-  return Guarded([&] {
-    bool hasChanged = false;
-    AllOrNothing(workspace, [&] { hasChanged = parcels::Definer(workspace, wanted).Run(); });
-    return hasChanged ? S_OK : S_FALSE;
-  });
+bool kelvo::DefineFabric(IWorkspace* workspace, const FabricDefinition& wanted) {
+  bool hasChanged = false;
+  AllOrNothing(workspace, [&] { hasChanged = parcels::Definer(workspace, wanted).Run(); });
+  return hasChanged;
 }

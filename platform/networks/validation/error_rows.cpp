@@ -96,8 +96,7 @@ void WriteErrors(ITopology* topology, const Site& site, std::span<const Verdict>
   Envelope window = site.Bounds();
   for (const Verdict& verdict : verdicts) window.Union(verdict.bounds);
   for (const GeometryType type : {GeometryType::Point, GeometryType::Polyline, GeometryType::Polygon}) {
-    ComPtr<IFeatureClass> table;
-    ThrowIfFailed(topology->GetErrorClass(type, table.Out()));
+    const ComPtr<IFeatureClass> table = topology->GetErrorClass(type);
     if (!table) Fail(E_FAIL, "The topology lacks an error class.");
     ErrorRows rows(table, window.Widened(2 * site.Tolerance()), site.Tolerance());
     for (const Verdict& verdict : verdicts) {

@@ -61,8 +61,7 @@ std::vector<Shape> TakeDirtyAreas(ITable* table, const Shape& area) {
 
 void CheckAreas(ITopology* topology, std::vector<Shape> areas) {
   const ComPtr<IWorkspace> workspace = topology->GetWorkspace();
-  std::vector<TopologyRule> rules;
-  ThrowIfFailed(topology->GetRules(&rules));
+  const ControlPtr control = topology->GetControl();
   std::vector<Envelope> boxes;
   for (const Shape& area : areas) boxes.push_back(area.Bounds());
   for (const Window& window : GroupIntoWindows(boxes)) {
@@ -70,21 +69,21 @@ void CheckAreas(ITopology* topology, std::vector<Shape> areas) {
     for (const size_t i : window.members) own.push_back(std::move(areas[i]));
     Site site(workspace, std::move(own));
     std::vector<Verdict> verdicts;
-    for (const TopologyRule& rule : rules) verdicts.push_back(Check(rule, site));
+    for (const TopologyRule& rule : control->rules) verdicts.push_back(Check(rule, site));
     WriteErrors(topology, site, verdicts);
   }
 }
 
 }  // namespace
 
-void Validate(ITopology* topology, Shape area, Envelope* validated) {
+Envelope Validate(ITopology* topology, Shape area) {
   if (!topology->IsEnabled()) Fail(E_TOPOLOGY_DISABLED, Format("The topology '%s' is switched off.", topology->Name()));
   const ComPtr<ITable> dirtyAreas = topology->GetClass(ClassRole::DirtyAreas);
   if (!dirtyAreas) Fail(E_FAIL, Format("The topology '%s' lacks its dirty areas.", topology->Name()));
   if (!area.IsEmpty()) FitArea(dirtyAreas->GetSpatialReference(), &area);
-  const Envelope extent = area.IsEmpty() && validated ? topology->GetExtent() : area.Bounds();
+  const Envelope extent = area.IsEmpty() ? topology->GetExtent() : area.Bounds();
   CheckAreas(topology, TakeDirtyAreas(dirtyAreas, area));
-  if (validated) *validated = extent;
+  return extent;
 }
 
 }  // namespace kelvo::validation

@@ -5,6 +5,6 @@
 namespace kelvo::validation {
 
 // The work of ITopology::Validate, inside its savepoint.
-void Validate(ITopology* topology, Shape area, Envelope* validated);
+Envelope Validate(ITopology* topology, Shape area);
 
 }  // namespace kelvo::validation

@@ -68,10 +68,9 @@ void DivideOne(const GraphicFeatureLayer& layer, const LayersById& published, co
   const auto mayCut = [&](int32_t classId, int64_t objectId) {
     return MayUpdate(published, options, classId, objectId);
   };
-  std::vector<Guid> divided, edges;
-  ThrowIfFailed(source.network->Divide(source.id, edit.globalId, edit.numUnits, mayCut, &divided, &edges));
-  edit.dividedGlobalIds = TextsOf(divided);
-  if (!edges.empty()) edit.connectedEdgeGlobalIds = TextsOf(edges);
+  const DividedRow divided = source.network->Divide(source.id, edit.globalId, edit.numUnits, mayCut);
+  edit.dividedGlobalIds = TextsOf(divided.parts);
+  if (!divided.connectedEdges.empty()) edit.connectedEdgeGlobalIds = TextsOf(divided.connectedEdges);
 }
 
 void CombineOne(const GraphicFeatureLayer& layer, const EditOptions& options, const Source& source, CombineEdit& edit) {
@@ -79,13 +78,12 @@ void CombineOne(const GraphicFeatureLayer& layer, const EditOptions& options, co
   FindNamedRows(layer, options, Access::Update, source.table, std::span(ids).first(1));
   FindNamedRows(layer, options, Access::Delete, source.table, std::span(ids).subspan(1));
   edit.combinedGlobalId = edit.globalIds.front();
-  ThrowIfFailed(source.network->Combine(source.id, edit.globalIds, &edit.deletedGlobalIds.emplace()));
+  edit.deletedGlobalIds = source.network->Combine(source.id, edit.globalIds);
 }
 
 void DeleteFoundAssociations(const GraphicFeatureLayer& layer, std::span<const Association> associations,
                              const EditOptions& options, const VersionedNetwork& in) {
-  IdSet found;
-  ThrowIfFailed(in.network->FindAssociations(associations, &found));
+  IdSet found = in.network->FindAssociations(associations);
   if (FilterAccessibleIds(layer, LayerRequestOf(options), EditByIdRules(Access::Delete), found) != found) {
     Fail(E_NO_SUCH_ROW);
   }
@@ -153,7 +151,9 @@ HRESULT CheckNetworkRow(const GraphicFeatureLayer& layer, IRow* row) {
     size_t hidden = 0;
     RETURN_IF_FAILED(CheckVisible(layer, table, features, &hidden));
     const ComPtr<IControllerDataset> network = FindController(table, DatasetType::UtilityNetwork);
-    return network ? query<INetwork>(network)->CheckRow(row) : E_FAIL;
+    if (!network) return E_FAIL;
+    query<INetwork>(network)->CheckRow(row);
+    return S_OK;
   });
 }
 

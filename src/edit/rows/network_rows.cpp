@@ -110,7 +110,7 @@ class NetworkRows {
   // What was taken before a bad one is written first, since it may hold an earlier failure.
   void TakeAssociation(const DataObject& row) {
     Association association;
-    const HRESULT read = ReadAssociation(row.properties, &association);
+    const HRESULT read = GuardedOut(&association, [&] { return ReadAssociation(row.properties); });
     if (Succeeded(read) && IsValid(association.type)) {
       m_givenIds.push_back(SettleId(&association.id, m_options.useGlobalIds || IsBulk()));
       m_batch.push_back(association);
@@ -134,7 +134,9 @@ class NetworkRows {
     }
     HRESULT added = CheckVisible(m_layer, m_in.table, ends, &end);
     end /= 2;
-    if (Succeeded(added) && !batch.empty()) added = m_in.network->AddAssociations(batch, !IsBulk(), &objectIds, &end);
+    if (Succeeded(added) && !batch.empty()) {
+      added = GuardedOut(&objectIds, [&] { return m_in.network->AddAssociations(batch, !IsBulk(), &end); });
+    }
     if (Succeeded(added)) end = batch.size();
     objectIds.resize(end, -1);
     for (size_t i = 0; i < end; ++i) m_results.push_back(EditResult::Success(objectIds[i], GuidText(batch[i].id)));
@@ -151,7 +153,7 @@ class NetworkRows {
     EditError error;
     const HRESULT screened = client.Validate(&row, nullptr, &error);
     if (Failed(screened)) SetErrorInfo({.description = error.text, .iid = kEditErrorId});
-    if (Failed(screened) || Failed(ReadSubnetworkSource(row.properties, &source))) {
+    if (Failed(screened) || Failed(GuardedOut(&source, [&] { return ReadSubnetworkSource(row.properties); }))) {
       RefuseRow(EditErrorKind::AttributesUnreadable, E_INVALIDARG, String(GetGlobalIdValue(m_layer, row)));
     }
     String givenId = SettleId(&source.id, true);
@@ -159,7 +161,7 @@ class NetworkRows {
     size_t hidden = 0;
     const NamedFeature feature{source.sourceId, source.feature};
     HRESULT added = CheckVisible(m_layer, m_in.table, {&feature, 1}, &hidden);
-    if (Succeeded(added)) added = m_in.network->AddSubnetworkSource(source, &objectId);
+    if (Succeeded(added)) added = GuardedOut(&objectId, [&] { return m_in.network->AddSubnetworkSource(source); });
     if (Failed(added)) RefuseRow(EditErrorKind::SubnetworkSourceNotAdded, added, std::move(givenId));
     m_results.push_back(EditResult::Success(objectId, GuidText(source.id)));
   }
@@ -179,7 +181,7 @@ class NetworkRows {
     if (!id) RefuseRow(EditErrorKind::AttributesUnreadable, E_INVALIDARG, text);
     const HRESULT updated = Guarded([&] {
       FindNamedRows(m_layer, m_options, Access::Update, m_in.table, {&text, 1});
-      return m_in.network->UpdateAssociation(*id, row.properties);
+      m_in.network->UpdateAssociation(*id, row.properties);
     });
     if (Failed(updated)) RefuseRow(EditErrorKind::AssociationNotUpdated, updated, GuidText(*id));
     m_results.push_back(EditResult::Success(objectId, GuidText(*id)));
