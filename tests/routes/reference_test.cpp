@@ -22,8 +22,8 @@ constexpr char kHeading[] = R"(# All addresses
 Made from the servers' tables of routes; a test keeps it true. Each server answers below
 `/rest/services/<service>/<server>`. A value that cannot be read is refused with 400 and the name of its parameter; only
 those in *italics* are then passed over. `Orvane` also has the addresses of [uploads](edits.md#uploads). The `MapServer`
-answers with rows without shapes, so what says how shapes shall come has no effect there. [SOAP messages](#soap-messages)
-and [settings](#settings) are at the end.
+answers with rows without shapes, so what says how shapes shall come has no effect there. The [SOAP
+messages](#soap-messages) and the [settings](#settings) are at the end.
 
 | who | may call it |
 |---|---|
