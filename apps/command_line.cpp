@@ -12,11 +12,13 @@ const char kUsage[] = R"(Usage: orvane [OPTION...] FILE...
        orvane prepare DATA.gpkg PLAN.json
 
 Publishes each FILE over HTTP as a feature service that is named after it. A FILE is a GeoPackage, a geodatabase
-folder (read only), a map definition, or a host configuration with its own services.
+folder (read only), a map definition, or a host configuration with its own services. For a CSV file, a shapefile and
+others it prints the command that makes a GeoPackage.
 
   --port N          the port, 8080 unless given; 0 takes a free one
   --address HOST    where to listen, 127.0.0.1 unless given; 0.0.0.0 lets other machines in
-  --state DIR       the folder for result files, uploads and jobs
+  --state DIR       the folder for uploads, results, jobs and what clients know of the data; ~/.local/share/kelvo
+                    unless given
   --log-level N     1 failures, 2 warnings, 3 requests (the default), 4 and 5 details, 100 everything
   --jobs            run the waiting jobs of the state folder and serve nothing; the server starts this itself
   --help            show this text
