@@ -121,6 +121,20 @@ TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
   EXPECT_THAT(data.Sql("SELECT count(*) FROM lots_attachments"), ElementsAre("3"));
 }
 
+TEST(SavedLayers, MayHaveNoRowsAnyMore) {
+  const PlannedGeodatabase data(kOffice);
+  AddLots(data);
+  const Moment before = data->GetMoment();
+  GdalScript(data.Path(), R"py(
+none = gdal.VectorTranslate("", data, format="Memory", layers=["lots"], options=["-where", "floors > 90"])
+gdal.VectorTranslate(data, none, options=["-overwrite"]))py");
+  LetRest(data.Path());
+  FollowOthers(data.Get());
+  const auto lots = data.Open("lots");
+  EXPECT_EQ(lots->Count({}), 0);
+  EXPECT_EQ(GetDifferenceIds(lots, before, data->GetMoment()).deletes, (IdSet{2, 3, 4}));
+}
+
 TEST(SavedLayers, NeedNoKey) {
   const PlannedGeodatabase data(kOffice);
   for (const char* text : {"first", "second"}) Insert(data.Open("notes"), {{"text", text}});

@@ -87,7 +87,8 @@ bool IsMarkedAsUnfinished(Store& store, const DatasetEntry& entry) {
   if (!schema::HasTable(store.Connection(), "gpkg_ogr_contents") || store.QueryInteger(kFind, entry.tableName) != 1)
     return false;
   const Look seen = LookAtRows(store, entry);
-  return seen.last - seen.since < kLongestSilence;
+  // GDAL never tells the number of a layer without rows.
+  return seen.highest != 0 && seen.last - seen.since < kLongestSilence;
 }
 
 bool IsTableFinished(Store& store, const DatasetEntry& entry) {
