@@ -239,6 +239,10 @@ TEST_F(DoorTest, ACacheMayKeepForAllWhatAStrangerReads) {
   EXPECT_EQ(client.Post(kProbe, {}).Header("Cache-Control"), nobody);
   client.headers = {"Authorization: Bearer a"};
   EXPECT_EQ(client.Get(kProbe).Header("Cache-Control"), nobody);
+  // Else its missing body would go out to those who GET the same.
+  RawConnection monitor(door->Port());
+  monitor.Send("HEAD " + kProbe + " HTTP/1.1\r\nHost: a\r\n\r\n");
+  EXPECT_THAT(monitor.Finish(), testing::AllOf(HasSubstr(" 200 "), HasSubstr(nobody)));
 }
 
 TEST(ClientAddress, IsThatOfAProxyOnlyFromThisMachine) {
