@@ -42,9 +42,12 @@ class CsvReader {
 
 // What GDAL must be told of a file that may also have semicolons with decimal commas, or tabs.
 struct CsvColumns {
-  // The words of a .csvt file, one for each column: "String", "Real", "CoordX".
+  // The words of a .csvt file, one for each column: "String", "Real", "CoordX", "WKT".
   std::vector<String> types;
-  // The columns with the places have degrees.
+  // One column has them as WKT. The type is empty where no single one takes them all.
+  bool hasShapes = false;
+  std::string_view shapeType;
+  // The columns with the places or shapes have degrees.
   bool areDegrees = false;
 };
 // Reads all of it. E_FAIL as CsvReader.

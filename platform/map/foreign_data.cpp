@@ -46,9 +46,15 @@ String ForShapefile(const path& file) {
 // The types stand in a file of their own, so that next month's data get the same ones.
 String ForCsv(const path& file) {
   const CsvColumns columns = DescribeCsvColumns(file);
+  if (columns.types.size() == 1) Fail(E_FAIL, "It has a single column, and GDAL reads no such CSV file: add another.");
+  String options = " -oo HEADERS=YES";
+  // Else the shapes stay as texts too. Their column is not named after that of the file, which newer data may bring as
+  // text.
+  if (columns.hasShapes) options += " -oo KEEP_GEOM_COLUMNS=NO -lco GEOMETRY_NAME=geom";
+  if (!columns.shapeType.empty()) options += Format(" -nlt %s", columns.shapeType);
+  if (columns.areDegrees) options += " -a_srs EPSG:4326";
   return Format("echo %s > %s && ", Join(columns.types, ","), Typed(path(file).replace_extension("csvt"))) +
-         Command(file, columns.areDegrees ? " -oo HEADERS=YES -a_srs EPSG:4326" : " -oo HEADERS=YES",
-                 "CSV:" + Typed(file));
+         Command(file, options, "CSV:" + Typed(file));
 }
 
 String ForArchive(const path& file) {

@@ -138,6 +138,17 @@ TEST(ExportedShapes, KeepTheirHolesPartsAndPlaceOnTheEarth) {
   EXPECT_THAT(ReadBack(service.Export("csv"), "*"), Contains("object_id|global_id"));
 }
 
+TEST(ExportedShapes, OfNoReferenceAreInDegreesWhereTheyMayBe) {
+  const auto data = TestGeodatabase::Foreign(
+      ForeignFeatures("spots", "POINT", "") +
+      Format("INSERT INTO spots(geom) VALUES (%s); UPDATE gpkg_geometry_columns SET srs_id = 0;"
+             "UPDATE gpkg_contents SET srs_id = 0",
+             ShapeLiteral(Point(9.5, 53.25))));
+  ExportService service(data);
+  for (const char* format : {"geojson", "kml"})
+    EXPECT_THAT(ReadBack(service.Export(format), "shape"), ElementsAre(_, "POINT (9.5 53.25)")) << format;
+}
+
 TEST(ExportedShapes, KeepHeightsAndMeasuresAndFollowArcs) {
   TestGeodatabase data;
   const auto pipes = data.Create(Class("pipes").Shapes(GeometryType::Polyline, kWgs84, true, true));

@@ -44,6 +44,8 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
       {"words.tsv", "name\tkind\nOak\ttree\n", "SELECT name, kind FROM words", "Oak,tree"},
       {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number || '' FROM metres",
        "570000.5,\"3000000000\""},
+      {"lots.csv", "id,geometry\n7,\"POLYGON ((9 50,9 51,8 51,9 50))\"\n8,\n",
+       "SELECT id || '', ST_GeometryType(geom), ST_SRID(geom) || '' FROM lots", "\"7\",MULTIPOLYGON,\"4326\"\n\"8\",,"},
       {"kinds.xlsx", "name,kind\nOak,tree\n", "SELECT name, kind FROM kinds", "Oak,tree"},
       {"sorts.ods", "name,kind\nOak,tree\n", "SELECT name, kind FROM sorts", "Oak,tree"},
   };
@@ -109,6 +111,7 @@ TEST_F(ForeignData, WhatNoCommandHelpsIsToldInWords) {
   const std::pair<path, const char*> cases[] = {
       {Write("torn.csv", "a,b\n1,2,3\n"), "Line 2 of 'torn.csv' cannot be read: it has 3 values, the header 2."},
       {Write("latin.csv", "a,b\n\xe4,2\n"), "it is not UTF-8"},
+      {Write("names.csv", "name\nOak\n"), "It has a single column"},
       {folder.Path() / "county.gdb", "It holds no GeoPackage."},
       {Write("town.qgz", "PK"), "Name the GeoPackage that the project shows."},
   };

@@ -20,7 +20,7 @@ struct PublishedFile {
 
 // Excerpts of real ones, each with what made it hard.
 const PublishedFile kFiles[] = {
-    // A ring that nobody closed, at the edge of the world; no spatial reference.
+    // A ring that nobody closed, at the edge of the world.
     {"data.csv",
      "lake,level,area,WKT\n"
      "7333-W,2,87.3725530987,\"POLYGON ((-180 65.393473,-179.765833 65.428333,-179.954167 65.385556,-180 "

@@ -8,6 +8,7 @@
 #include "geodatabase/csv.h"
 #include "geodatabase/csv/csv_records.h"
 #include "geodatabase/csv/number_survey.h"
+#include "geodatabase/csv/shape_survey.h"
 
 namespace kelvo {
 namespace {
@@ -16,10 +17,13 @@ struct Column {
   // In small letters.
   String name;
   NumberSurvey numbers;
+  ShapeSurvey shapes;
   bool hasOnlyDates = true, hasTimes = false;
 
   void Add(std::string_view text, bool hasDecimalCommas) {
-    if ((text = Trim(text)).empty()) return;
+    // R writes NA for a missing value, and GDAL takes it for one where no text is due.
+    if ((text = Trim(text)).empty() || text == "NA") return;
+    shapes.Add(text);
     if (Date date{}; hasOnlyDates && !ParseIso(text, IsoParts::dateOnly, &date)) {
       hasTimes = true;
       hasOnlyDates = ParseIso(text, IsoParts::dateTime, &date);
@@ -87,7 +91,13 @@ CsvColumns DescribeCsvColumns(const path& file) {
 
   CsvColumns described;
   for (const Column& column : columns) described.types.push_back(column.Type());
-  if (const std::optional<Places> places = FindPlaces(columns)) {
+  const auto shapes = std::ranges::find_if(columns, [](const Column& column) { return column.shapes.HasShapes(); });
+  if (shapes != columns.end()) {
+    described.types[shapes - columns.begin()] = "WKT";
+    described.hasShapes = true;
+    described.shapeType = shapes->shapes.type;
+    described.areDegrees = shapes->shapes.x <= 180 && shapes->shapes.y <= 90;
+  } else if (const std::optional<Places> places = FindPlaces(columns)) {
     described.types[places->x] = "CoordX";
     described.types[places->y] = "CoordY";
     described.areDegrees = columns[places->x].LiesWithin(180) && columns[places->y].LiesWithin(90);
