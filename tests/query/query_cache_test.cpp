@@ -157,8 +157,10 @@ TEST_F(QueryCacheTest, ATimeNeverHidesAnEdit) {
   service.requestProperties = Format(R"({"If-Modified-Since": "%s"})", since);
   EXPECT_EQ(ask().status, 304);
   EXPECT_EQ(ask(R"({"where": "CURRENT_DATE IS NOT NULL"})").status, 200);
+  town.Sql("UPDATE wells SET name = 'Other' WHERE name = 'New'");
+  EXPECT_EQ(ask().At(kCachedNames), "Old,Other,Dry");
   Delete(wells, 1);
-  EXPECT_EQ(ask().At(kCachedNames), "New,Dry");
+  EXPECT_EQ(ask().At(kCachedNames), "Other,Dry");
 }
 
 }  // namespace

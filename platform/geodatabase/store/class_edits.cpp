@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/time.h"
+#include "geodatabase/schema/catalogue_tables.h"
 #include "geodatabase/store/outermost_shapes.h"
 #include "geodatabase/store/sql_text.h"
 #include "geodatabase/store/store.h"
@@ -11,6 +12,18 @@
 #include "sql/expression.h"
 
 namespace kelvo {
+namespace {
+
+// What other programs have written into a table without history, and nobody has followed yet.
+Moment GetUnfollowedEdit(Store& store, const DatasetEntry& entry) {
+  if (!store.HasNews() || store.GetCatalogue()->format != schema::kCatalogueFormat) return 0;
+  const auto latest = store.QueryInteger(
+      "SELECT last_moment FROM kelvo_geodatabase WHERE EXISTS (SELECT 1 FROM kelvo_other_edit WHERE dataset = ?)",
+      entry.id);
+  return latest.value_or(0);
+}
+
+}  // namespace
 
 void ClassEdits::Change::Add(const Change& other) {
   rows += other.rows;
@@ -118,7 +131,7 @@ Moment ClassEdits::GetLastEdit(const DatasetEntry& entry) {
   if (entry.table->registered) {
     moment = m_store.QueryInteger("SELECT last_edit FROM kelvo_class_state WHERE dataset = ?", entry.id).value_or(0);
     // Other programs leave our record alone, but not the history.
-    moment = std::max(moment, m_store.History().GetLastChange(*entry.table));
+    moment = std::max({moment, m_store.History().GetLastChange(*entry.table), GetUnfollowedEdit(m_store, entry)});
     if (moment == 0) return 0;
   }
   // Without history other programs tell of their edits only here, and by a clock that may be ahead.
