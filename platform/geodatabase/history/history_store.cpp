@@ -8,6 +8,7 @@
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/other_programs.h"
+#include "geodatabase/history/remade_tables.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/schema/catalogue_tables.h"
@@ -121,6 +122,7 @@ void HistoryStore::UnitEnded(bool saved) noexcept {
   m_state->writable.clear();
   m_state->written.clear();
   m_state->exchanging.clear();
+  ForgetRows(*m_state);
   if (!saved && m_state->viewsMadeInUnit) m_state->branchViews.clear();
   for (EditLog* log : m_state->editLogs) log->UnitEnded(saved);
 }

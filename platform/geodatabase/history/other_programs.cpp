@@ -98,7 +98,12 @@ void FollowTables(HistoryState& state, bool isOlder) {
       return history->IsComplete() && FindsRowsByOtherKeys(connection, *history) && triggers.CopyRowsOf(*history);
     };
     AttemptTable(connection, entry->name, [&] {
-      if (lacksTriggers) schema::MendGlobalIds(connection, *entry);
+      if (state.remade.contains(entry->id) && hasGlobalIds) {
+        // All its rows have their ids.
+        schema::CreateGlobalIdTriggers(connection, *entry->table, entry->tableName);
+      } else if (lacksTriggers) {
+        schema::MendGlobalIds(connection, *entry);
+      }
       if (isOlder || lacksTriggers || IsRemade(*entry) || !isComplete()) {
         state.store.History().Register(entry->id, entry->table->registration);
       }

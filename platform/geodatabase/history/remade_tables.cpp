@@ -152,8 +152,8 @@ class TableCopy {
       Fail(E_DATABASE, "Not all of its rows could be copied.");
     }
     Exchange();
-    m_connection.Execute(Sql("DROP TABLE $rows"));
     m_state.copiesAhead.erase(m_entry.id);
+    m_state.remade.insert(m_entry.id);
   }
 
  private:
@@ -347,6 +347,8 @@ class TableCopy {
           SELECT row AS new, row_number() OVER (ORDER BY row) AS number FROM $rows WHERE id IS NULL)
         WHERE row = new)"),
                          highest);
+    if (!m_history.globalIdName.empty())
+      m_connection.Execute(schema::FormGlobalIdsSql(m_rows.substr(m_rows.find('.') + 1), "guid"));
   }
 
   // That the history or a reservation has.
@@ -521,6 +523,12 @@ bool HasCopyAhead(HistoryState& state, const DatasetEntry& entry) {
   if (TableCopy(state, entry).IsRight()) return true;
   state.copiesAhead.erase(entry.id);
   return false;
+}
+
+void ForgetRows(HistoryState& state) noexcept {
+  for (const int32_t dataset : std::exchange(state.remade, {})) {
+    Ignore(Guarded([&] { state.store.Connection().Execute("DROP TABLE IF EXISTS " + RowsOf(dataset)); }));
+  }
 }
 
 void RemakeTable(HistoryState& state, const DatasetEntry& entry) { TableCopy(state, entry).Make(); }

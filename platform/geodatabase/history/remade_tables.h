@@ -26,6 +26,8 @@ bool HasCopyAhead(HistoryState& state, const DatasetEntry& entry);
 // Also serves a table whose columns have other types than their fields, or that lacks one by which its rows are known.
 // Its triggers and its spatial index are to be made afterwards.
 void RemakeTable(HistoryState& state, const DatasetEntry& entry);
+// What that has found out about the rows, once the unit of work has let go of the lock.
+void ForgetRows(HistoryState& state) noexcept;
 
 struct MissingColumn {
   String name;

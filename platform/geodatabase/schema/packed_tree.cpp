@@ -126,7 +126,10 @@ void FillTree(SqliteConnection& connection, const String& tree, std::string_view
                      {RoundOutwards(box.xMin, false), RoundOutwards(box.xMax, true), RoundOutwards(box.yMin, false),
                       RoundOutwards(box.yMax, true)}});
   }
+  // Others may write while it reads.
+  SqliteTransaction whole(connection);
   TreePacker(connection, tree).Pack(std::move(cells));
+  whole.Commit();
 }
 
 }  // namespace kelvo::schema

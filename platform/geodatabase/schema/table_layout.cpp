@@ -346,11 +346,9 @@ void DropCopy(SqliteConnection& connection, int32_t dataset) {
 
 void IndexCopy(SqliteConnection& connection, const DatasetEntry& entry, const String& key, const String& shape) {
   if (TreeOf(connection, entry).empty()) return;
-  SqliteTransaction whole(connection);
   CreateTree(connection, TreeOfCopy(entry.id));
   FillTree(connection, TreeOfCopy(entry.id),
            Format("SELECT %s, %s FROM %s", QuoteName(key), QuoteName(shape), CopyOf(entry.id)));
-  whole.Commit();
 }
 
 void TakeIndexOfCopy(SqliteConnection& connection, const DatasetEntry& entry, const String& key, const String& shape) {
