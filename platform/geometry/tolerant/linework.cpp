@@ -285,8 +285,8 @@ std::vector<Vertex> Crossings(const Shape& a, const Shape& b) {
     const Vertex place = found.VertexAt(i);
     // At a flat angle an end that overshoots by less than the tolerance crosses far from itself.
     const auto belongsTo = [&](const Vertex& end) {
-      return std::ranges::all_of(std::array{0.25, 0.5, 0.75},
-                                 [&](double fraction) { return isOnBoth(geo::Between(place, end, fraction)); });
+      const Shape way = LineOf({place, end}, a);
+      return first.Uncovered(way).empty() && second.Uncovered(way).empty();
     };
     if (shared.Near(place).empty() && std::ranges::none_of(ends, belongsTo)) crossings.push_back(place);
   }
