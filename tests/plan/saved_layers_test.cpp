@@ -218,5 +218,23 @@ TEST(SavedLayers, ATableIsFoundHoweverLateItIsListed) {
   EXPECT_TRUE(data->FindDataset("results"));
 }
 
+// Clients know a layer by it, also in a file that was not prepared.
+TEST(SavedLayers, KeepTheirNumberWhileAServerRuns) {
+  const auto data =
+      TestGeodatabase::Foreign(ForeignFeatures("wells", "POINT", "n TEXT") + ForeignTable("notes", "n TEXT"));
+  FollowOthers(data.Get());
+  const int32_t id = data.Open("wells")->Id();
+  const path saved = data.Folder() / "saved.gpkg";
+  Gdal({"ogr2ogr", saved, data.Path(), "wells"});
+  Gdal({"ogr2ogr", "-overwrite", "-update", data.Path(), saved});
+  data->Refresh();
+  EXPECT_NE(data.Open("wells")->Id(), id);
+  for (int looks = 0; looks < 2; ++looks) {
+    FollowOthers(data.Get());
+    data->Refresh();
+    EXPECT_EQ(data.Open("wells")->Id(), id);
+  }
+}
+
 }  // namespace
 }  // namespace kelvo::test

@@ -275,7 +275,25 @@ void Store::FollowOthers(WorkWatch* watch) noexcept {
     FollowNews(kLongestLine, watch);
     m_takesTablesIn = false;
   }
+  Ignore(Guarded([&] { KeepNumbers(); }));
   ClaimOnlyWhatIs();
+}
+
+// Without our catalogue a table has its number, and the layer its address, by its row in gpkg_contents. A program that
+// saves it over itself writes another row.
+void Store::KeepNumbers() {
+  if (m_catalogue->isOurs || m_readOnly) return;
+  for (const DatasetEntryPtr& entry : m_catalogue->datasets) {
+    int32_t& number = m_numbers.try_emplace(entry->tableName, entry->id).first->second;
+    if (number == entry->id) continue;
+    const DatasetEntry* const moved[] = {entry.get()};
+    if (!HaveOthersFinished(*this, moved)) return;
+    const SqliteLockWait noWait(m_connection, 0);
+    Execute("UPDATE OR IGNORE gpkg_contents SET rowid = ? WHERE table_name = ? COLLATE NOCASE", number,
+            entry->tableName);
+    // Another table has taken it.
+    if (sqlite3_changes(m_connection.Handle()) == 0) number = entry->id;
+  }
 }
 
 void Store::FindTablesInMaking() {

@@ -145,6 +145,7 @@ class Store : public std::enable_shared_from_this<Store> {
   std::vector<const DatasetEntry*> FindRemadeTables() const;
   // Waits for writers of this process, but for no others.
   void FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch = nullptr) noexcept;
+  void KeepNumbers();
   void FindTablesInMaking();
   void HideLostClaims();
   void ShowLostClaims();  // for units of work, which bring it back
@@ -181,8 +182,9 @@ class Store : public std::enable_shared_from_this<Store> {
   bool m_hasOtherTables = false;  // since a unit of work has last looked at them
   std::set<int32_t> m_inMaking;
   bool m_takesTablesIn = false;
-  int64_t m_vainNews = -1;  // the moment of news that could not be followed
-  WriteTurn m_turn;         // held while in a unit
+  std::map<String, int32_t, NoCaseLess> m_numbers;  // of the tables of a file without our catalogue
+  int64_t m_vainNews = -1;                          // the moment of news that could not be followed
+  WriteTurn m_turn;                                 // held while in a unit
 };
 
 // A statement that stays open between calls, for as long as it is listed with its store.
