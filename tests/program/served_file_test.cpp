@@ -172,8 +172,11 @@ TEST_F(ServedFileTest, FollowersAreToldOfOtherRowsWhateverHappensToFileAndNames)
     Spatialite(served, step);
     EXPECT_NE(tell(client), "");
   }
-  LetRest(served);
-  EXPECT_THAT(follow(client), HasSubstr("adds")) << "It is the same table, though another program has made it anew.";
+  String changes;
+  for (int pauses = 0; pauses < 1000 && changes.find("adds") == String::npos; ++pauses, SleepFor(20)) {
+    changes = follow(client);
+  }
+  EXPECT_THAT(changes, HasSubstr("adds")) << "It is the same table, though another program has made it anew.";
   EXPECT_THAT(Spatialite(served, "SELECT count(*) FROM gpkg_extensions WHERE table_name = 'kelvo_shown'"),
               ElementsAre("1"));
 }
