@@ -21,7 +21,6 @@
 #include "geodatabase/store/sql_functions.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
-#include "geometry/unreadable_reference.h"
 
 namespace kelvo::history {
 namespace {
@@ -175,20 +174,20 @@ class TableCopy {
                  {"H", m_history.images}});
   }
 
-  // Null where the new data have the same.
+  // Null where the new data say the same.
   ComPtr<ISpatialReference> FindFormerReference() const {
     if (m_info.shape < 0) return nullptr;
     ComPtr<ISpatialReference> former = schema::ReferenceOfText(
         m_connection.QueryValue<String>("SELECT spatial_reference FROM kelvo_dataset WHERE id = ?", m_entry.id)
             .value_or(""));
-    return !former || SameReference(former, m_entry.reference) ? nullptr : former;
+    const bool isSame = SameReference(former, m_entry.reference) && schema::NamesReference(m_connection, m_entry.srsId);
+    return isSame ? nullptr : former;
   }
 
   // A shapefile has often lost its .prj. Degrees are no metres, though.
   bool NamesNoReference(ISpatialReference* former) const {
-    ISpatialReference* const own = m_entry.reference;
-    if (!IsUsable(former) || IsUsable(own) || own->Name() != UnknownReference()->Name()) return false;
-    const bool mayBeDegrees = ReasonUnreadable(own).empty();
+    if (!IsUsable(former) || schema::NamesReference(m_connection, m_entry.srsId)) return false;
+    const bool mayBeDegrees = IsUsable(m_entry.reference);
     return mayBeDegrees == (former->Kind() == ReferenceKind::Geographic) ||
            QueryNumber(m_connection, Sql("SELECT EXISTS (SELECT 1 FROM $T)")) == 0;
   }

@@ -91,13 +91,16 @@ void CompleteReference(SqliteConnection& connection, DatasetEntry* entry) {
   }
   const bool isUnknown = !IsUsable(entry->reference) && ReasonUnreadable(entry->reference).empty();
   if (!isUnknown) return;
-  const Tolerances own = entry->reference->Tolerance();
-  if (!LiesOnGlobe(connection, entry->tableName)) {
-    entry->reference = WithTolerances(MissingReference(connection, entry->tableName), own);
-  } else if (own == UnknownReference()->Tolerance()) {
-    // The usual tolerance of a thousandth would be a hundred metres wide.
-    entry->reference = WithTolerances(entry->reference, FindReference(kWgs84)->Tolerance());
+  if (LiesOnGlobe(connection, entry->tableName)) {
+    entry->reference = FindReference(kWgs84);
+  } else {
+    entry->reference = WithTolerances(MissingReference(connection, entry->tableName), entry->reference->Tolerance());
   }
+}
+
+bool NamesReference(SqliteConnection& connection, int32_t srsId) {
+  const ComPtr<ISpatialReference> reference = ReadSrs(connection, srsId, nullptr);
+  return IsUsable(reference) || !ReasonUnreadable(reference).empty();
 }
 
 int32_t WriteSrs(SqliteConnection& connection, ISpatialReference* reference) {

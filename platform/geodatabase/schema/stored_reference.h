@@ -14,8 +14,10 @@ namespace kelvo::schema {
 
 // For a class with shapes, whose entry has the catalogue's reference or none: the file says which it is, also when
 // another program has saved other data over the table, and the catalogue adds its tolerances. The rows are served also
-// without one, in the unknown or an unreadable reference.
+// without one: in degrees where they may be, else in an unreadable reference.
 void CompleteReference(SqliteConnection& connection, DatasetEntry* entry);
+// Whether the file says in which reference such coordinates are.
+bool NamesReference(SqliteConnection& connection, int32_t srsId);
 // The id of its row, which is added when there is none.
 int32_t WriteSrs(SqliteConnection& connection, ISpatialReference* reference);
 
