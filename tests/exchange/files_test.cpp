@@ -354,6 +354,27 @@ TEST(FileSync, TakesNoOldValueForAnEditInALayerThatWasSavedOverItself) {
               ElementsAre(testing::AllOf(testing::StartsWith("7|"), HasSubstr("[70,70]"))));
 }
 
+TEST(FileSync, OfARefusedRowInALayerThatWasSavedOverItselfKeepsOnlyTheEdits) {
+  WellField data(kPerLayer);
+  TableInfo wells = *data.wells->Info();
+  wells.rules.push_back(
+      {.name = "named", .kind = RuleKind::Constraint, .expression = "name <> 'Nameless'", .message = "Name it."});
+  data->ChangeClass(data.wells, wells);
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  SaveOver(copy, "wells", "UPDATE wells SET name = 'Nameless'", {"-select", "name,b,global_id"});
+  Update(data.wells, 1, {{"shape", Point(7, 7)}});
+  EXPECT_THAT(service.Synchronize(copy), ElementsAre(HasSubstr("Name it."), HasSubstr("Name it.")));
+  Update(data.wells, 2, {{"shape", Point(8, 8)}});
+  copy.Run("UPDATE wells SET name = 'Named'");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "a, shape", "name = 'Named'"),
+              ElementsAre(testing::AllOf(testing::StartsWith("1|"), HasSubstr("[7,7]")),
+                          testing::AllOf(testing::StartsWith("0|"), HasSubstr("[8,8]"))));
+  EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), ElementsAre("Named|1", "Named|0"));
+  EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
+}
+
 TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
   WellField data;
   SyncedService service(data);

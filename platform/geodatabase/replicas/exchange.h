@@ -65,6 +65,7 @@ struct Participant {
 struct UploadOutcome {
   UploadSummary summary;
   bool hasRefusals = false, hasConflicts = false;
+  bool refusesWholeRows = false;  // that the server has, from a table that a program saved whole
   std::set<String> refusedAdds;
   std::set<String> waitingAdds;     // until other rows are written
   std::map<String, String> newIds;  // of rows that came under the id of somebody else's

@@ -92,6 +92,8 @@ class Synchronisation {
                          package == ReconcilePolicy::ServerWins);
     }
     if (m_outcome.hasRefusals && m_options.rollbackOnFailure) return false;
+    // What was edited in such a row only shows beside what the copy had last heard, so it hears no more until then.
+    for (Participant& participant : m_participants) participant.downloads &= !m_outcome.refusesWholeRows;
     for (Participant& participant : m_participants) {
       if (participant.hearsBack) NoteStrays(m_scope, participant, participant.uploaded, m_moment);
     }

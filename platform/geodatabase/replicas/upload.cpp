@@ -164,6 +164,7 @@ class TableUpload {
     const String& known = row.former.empty() ? row.globalId : row.former;
     m_own.results.push_back({known, -1, refusal.error.code, refusal.error.text, kind});
     m_outcome.hasRefusals = true;
+    m_outcome.refusesWholeRows |= m_own.isWhole && kind == Change::Insert && FirstSeen(row.globalId) != 0;
     m_outcome.waitingAdds.erase(row.globalId);
     if (kind == Change::Insert && !row.globalId.empty()) m_outcome.refusedAdds.insert(row.globalId);
   }
