@@ -109,10 +109,12 @@ TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
     EXPECT_ANY_THROW(Rows(data.Open("lots"), "name"));
   }
   // GDAL may be silent for long before it tells the number.
-  program.Execute("INSERT INTO gpkg_ogr_contents VALUES ('lots', NULL)");
-  LetRest(data.Path());
-  FollowOthers(data.Get());
-  EXPECT_ANY_THROW(Rows(data.Open("lots"), "name"));
+  for (const char* number : {"NULL", "0"}) {
+    program.Execute(Format("INSERT OR REPLACE INTO gpkg_ogr_contents VALUES ('lots', %s)", number));
+    LetRest(data.Path());
+    FollowOthers(data.Get());
+    EXPECT_ANY_THROW(Rows(data.Open("lots"), "name")) << number;
+  }
   program.Execute("UPDATE gpkg_ogr_contents SET feature_count = 3");
   program.Close();
   LetRest(data.Path());

@@ -82,8 +82,9 @@ bool IsLogQuiet(const String& file, std::chrono::milliseconds time) {
 }
 
 bool IsMarkedAsUnfinished(Store& store, const DatasetEntry& entry) {
+  // Newer releases of GDAL begin with 0, and write the number as late.
   constexpr std::string_view kFind =
-      "SELECT feature_count IS NULL FROM gpkg_ogr_contents WHERE table_name = ? COLLATE NOCASE";
+      "SELECT ifnull(feature_count, 0) = 0 FROM gpkg_ogr_contents WHERE table_name = ? COLLATE NOCASE";
   if (!schema::HasTable(store.Connection(), "gpkg_ogr_contents") || store.QueryInteger(kFind, entry.tableName) != 1)
     return false;
   const Look seen = LookAtRows(store, entry);

@@ -14,7 +14,7 @@ class Store;
 // Whether nobody has written the log of the database for so long.
 bool IsLogQuiet(const String& file, std::chrono::milliseconds time = std::chrono::seconds(1));
 
-// GDAL takes the number of a layer's rows away for as long as it writes. It is silent while it makes the spatial index,
+// GDAL tells the number of a layer's rows once it has written them all. It is silent while it makes the spatial index,
 // for a minute with three million rows; after five it was killed.
 bool IsMarkedAsUnfinished(Store& store, const DatasetEntry& entry);
 // What this process has seen of a table that was made anew: true once its highest row id has stood still for a second,
