@@ -75,15 +75,16 @@ void CheckAssetMaps(IJSONObject* edits) {
 }
 
 // The form of another operation, such as {"id": 0, "features": {"adds": [...]}}, or an upload that holds something
-// else. An id alone is good.
-void CheckNamesEdits(const TableChanges& changes, IJSONObject* members) {
+// else. An id alone is good among the edits of a service.
+void CheckNamesEdits(const TableChanges& changes, IJSONObject* members, bool isOfService) {
   const auto isThere = [&](const auto& row) { return members->Kind(row.first) != JSONKind::absent; };
   if (std::ranges::any_of(kEditMembers, isThere) || !changes.divides.empty() || !changes.combines.empty() ||
       !changes.associationDeletes.empty())
     return;
   for (JSONMember& member : members->Members()) {
     const JSONKind kind = member.node.Kind();
-    if ((kind != JSONKind::array && kind != JSONKind::object) || !IsFilled(members, member.key)) continue;
+    const bool isList = (kind == JSONKind::array || kind == JSONKind::object) && IsFilled(members, member.key);
+    if (isOfService && !isList) continue;
     Fail(RefuseRequest(E_INVALIDARG,
                        Format("The edits of layer %d have '%s', but none of 'adds', 'updates' or 'deletes'.",
                               changes.layer->id, EncodeMarkup(member.key))));
@@ -113,7 +114,7 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
     changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"));
     ReadNetworkEdits(json.members, changes);
   }
-  CheckNamesEdits(changes, json.members);
+  CheckNamesEdits(changes, json.members, isOfService);
   return changes;
 }
 

@@ -191,6 +191,7 @@ TEST(UploadedJson, OfALayerHoldsItsEditsOrNothing) {
   const String adds = Format(R"("adds": [%s])", Well("New"));
   for (const auto& [upload, status] : {std::pair(Format(R"({"edits": [{"id": 0, %s}]})", adds), 400),
                                        {Format(R"({"type": "a", "features": [%s]})", Well("New")), 400},
+                                       {R"({"type": "a"})", 400},
                                        {"{}", 200},
                                        {R"({"adds": []})", 200}}) {
     const HttpResult answer = town.ApplyUpload("/layers/0", "json", upload);
