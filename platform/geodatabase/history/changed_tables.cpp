@@ -152,7 +152,7 @@ Renames FindRenamed(SqliteConnection& connection, const ClassHistory& history) {
 void FollowColumnNames(HistoryState& state, const DatasetEntry& entry, const InsertTriggers& triggers,
                        const NameTriggers& names) {
   SqliteConnection& connection = state.store.Connection();
-  const bool hasHistory = entry.table->registration != Registration::NotVersioned;
+  const bool hasHistory = HasHistory(entry);
   if (IsRemade(entry) || (hasHistory && triggers.CopyRowsOf(*state.HistoryOf(entry.id)))) return;
   const ClassHistory history = ClassHistory::Read(connection, entry.id);
   const Renames renamed = hasHistory ? FindRenamed(connection, history) : names.FindRenamed(history);
@@ -354,8 +354,8 @@ CataloguePtr WithoutLostClaims(const CataloguePtr& catalogue) {
   for (size_t i = 0; i < catalogue->datasets.size(); ++i) {
     const DatasetEntry& entry = *catalogue->datasets[i];
     if (!entry.table || !entry.table->registered || entry.isView) continue;
-    const bool lostHistory = entry.table->registration != Registration::NotVersioned &&
-                             std::ranges::count(entry.ourTriggers, ImagesOf(entry.id) + "_insert") == 0;
+    const bool lostHistory =
+        HasHistory(entry) && std::ranges::count(entry.ourTriggers, ImagesOf(entry.id) + "_insert") == 0;
     const bool lostAttachments = entry.table->attachments >= 0 && entry.table->globalId < 0;
     if (!lostHistory && !lostAttachments && !IsRemade(entry)) continue;
     auto info = std::make_shared<TableInfo>(*entry.table);

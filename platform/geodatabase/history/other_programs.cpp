@@ -49,8 +49,6 @@ class AsNobody {
   std::vector<EditLog*> m_logs;
 };
 
-bool HasHistory(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
-
 // Those that are not whole yet wait for a later unit of work, and all for one that has the time.
 void FindTablesInMaking(HistoryState& state) {
   for (const DatasetEntryPtr& entry : state.store.GetCatalogue()->datasets) {

@@ -86,8 +86,6 @@ struct Column {
   String before;  // its name in the other program's table; empty for one that this lacks
 };
 
-bool Remembers(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
-
 String RowsOf(int32_t dataset) { return Format("temp.kelvo_row_%d", dataset); }
 
 class TableCopy {
@@ -138,7 +136,7 @@ class TableCopy {
   }
 
   void Make() {
-    if (Remembers()) WriteAllFirstImages(m_connection, m_history);
+    if (HasHistory(m_entry)) WriteAllFirstImages(m_connection, m_history);
     AgreeOnReference();
     FindOwnRow();
     ReadColumns();
@@ -157,10 +155,10 @@ class TableCopy {
 
  private:
   int64_t DataVersion() const { return QueryNumber(m_connection, "PRAGMA data_version"); }
-  bool Remembers() const { return history::Remembers(m_entry); }
   bool HasImages(const String& column) const {
-    return Remembers() && QueryNumber(m_connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE",
-                                      m_history.images, "c_" + column) != 0;
+    return HasHistory(m_entry) &&
+           QueryNumber(m_connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE",
+                       m_history.images, "c_" + column) != 0;
   }
 
   String Sql(std::string_view sql, Placeholders values = {}) const {
@@ -352,9 +350,10 @@ class TableCopy {
 
   // That the history or a reservation has.
   int64_t HighestId() const {
-    return QueryNumber(m_connection, Sql(R"(
+    return QueryNumber(m_connection,
+                       Sql(R"(
         SELECT max(id) FROM (SELECT max(first + count - 1) AS id FROM kelvo_reserved_ids WHERE dataset = $id $ofHistory))",
-                                         {{"ofHistory", Remembers() ? Sql("UNION ALL SELECT max(fid) FROM $H") : ""}}));
+                           {{"ofHistory", HasHistory(m_entry) ? Sql("UNION ALL SELECT max(fid) FROM $H") : ""}}));
   }
 
   void TakeGlobalIds() {
@@ -408,7 +407,7 @@ class TableCopy {
     String made = common.images + common.values;
     for (const CellForm& form : common.forms) made += Format(" %d", static_cast<int>(form.type));
     for (const Column& column : m_columns) made += Format("; %s %s %s", column.name, column.definition, column.value);
-    const int64_t lastImage = Remembers() ? QueryNumber(m_connection, Sql("SELECT max(h_id) FROM $H")) : 0;
+    const int64_t lastImage = HasHistory(m_entry) ? QueryNumber(m_connection, Sql("SELECT max(h_id) FROM $H")) : 0;
     return Format("%s; %d %d", made, lastImage, HighestId());
   }
 
@@ -513,7 +512,7 @@ String ValueFor(const Field& field, std::string_view column) {
 
 void CopyAhead(HistoryState& state, const DatasetEntry& entry) {
   SqliteConnection& connection = state.store.Connection();
-  if (Remembers(entry)) WriteAllFirstImages(connection, ClassHistory::Read(connection, entry.id));
+  if (HasHistory(entry)) WriteAllFirstImages(connection, ClassHistory::Read(connection, entry.id));
   TableCopy(state, entry).MakeAhead();
 }
 

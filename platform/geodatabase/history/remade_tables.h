@@ -17,6 +17,8 @@ inline bool IsRemade(const DatasetEntry& entry) {
   return entry.table && entry.table->registered && !entry.isView && entry.ourTriggers.empty();
 }
 
+inline bool HasHistory(const DatasetEntry& entry) { return entry.table->registration != Registration::NotVersioned; }
+
 // The copy takes longest, so it is made before the unit of work, in portions between which others may write the file.
 // RemakeTable takes it, unless it would make another one by then.
 void CopyAhead(HistoryState& state, const DatasetEntry& entry);
