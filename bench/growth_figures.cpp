@@ -213,7 +213,8 @@ Reading WordInAWindow(benchmark::State& rounds) {
 
 const Figures kGrowthFigures = {
     {"growth/related-page", Bound::atMost, 1.5, "times", RelatedPage},
-    {"growth/prepare-tables", Bound::atMost, 15, "times", PrepareManyTables, 3},
+    // SQLite searches its whole schema for each table and index that is made.
+    {"growth/prepare-tables", Bound::atMost, 35, "times", PrepareManyTables, 3},
     {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},
     {"growth/past-window", Bound::atMost, 1.5, "times", SearchInThePast<kWithHistory, &EditedPoints::SearchPast>},
     {"growth/past-window-prepared", Bound::atMost, 1.5, "times", SearchInThePast<kPrepared, &EditedPoints::SearchPast>},
