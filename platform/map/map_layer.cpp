@@ -8,6 +8,7 @@
 #include "map/layer_entries.h"
 #include "map/map.h"
 #include "map/row_access.h"
+#include "networks/network.h"
 
 namespace kelvo {
 namespace {
@@ -109,7 +110,8 @@ DateZonePtr IMapLayer::GetDates() {
   const ComPtr<ITable> table = GetTable();
   DateZonePtr zone = DateZone::Named(m_definition.time.timeZone);
   if (m_map && m_definition.time.timeZone.empty()) zone = m_map->ZoneOfService();
-  return zone && table ? DatesIn(zone, table->Info()->tracking) : nullptr;
+  if (!zone || !table) return nullptr;
+  return DateZone::But(DatesIn(zone, table->Info()->tracking), UtcFieldsOf(MembershipOf(table)));
 }
 
 const MapFields* IMapLayer::GetFields() {

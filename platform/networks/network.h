@@ -61,6 +61,9 @@ SubnetworkSource ReadSubnetworkSource(IPropertySet* row);
 inline constexpr int32_t kSubnetworkLinesUsage = 4, kFirstKeptUsage = 12, kLastKeptUsage = 14;
 inline constexpr int32_t kFixedSourceType = 9;
 
+// The dates that a utility network keeps in UTC, whatever the zone of the others.
+std::vector<String> UtcFieldsOf(const Membership& member);
+
 // The first generation of utility networks that can be synchronised. It has no error classes.
 inline constexpr int32_t kSyncGeneration = 4;
 

@@ -48,7 +48,9 @@ DateZonePtr DateZone::Named(std::string_view name) {
 DateZonePtr DateZone::Of(ITimeReference* zone) { return zone ? Named(NameOf(zone)) : nullptr; }
 
 DateZonePtr DateZone::But(const DateZonePtr& zone, std::vector<String> utcFields) {
-  return zone ? std::make_shared<const DateZone>(zone->m_zone, zone->m_name, std::move(utcFields)) : nullptr;
+  if (!zone || utcFields.empty()) return zone;
+  utcFields.insert(utcFields.end(), zone->m_utcFields.begin(), zone->m_utcFields.end());
+  return std::make_shared<const DateZone>(zone->m_zone, zone->m_name, std::move(utcFields));
 }
 
 DateZone::DateZone(ComPtr<ITimeReference> zone, String name, std::vector<String> utcFields)

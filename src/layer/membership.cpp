@@ -64,18 +64,6 @@ unsigned EditsOf(const GraphicFeatureLayer& layer) {
   return member.controller == kUtility && (isKept || member.sourceType == kFixedSourceType) ? kNothing : kEdits;
 }
 
-// The network keeps these in UTC, whatever the zone of the service's other dates.
-void KeepNetworkDatesInUtc(GraphicFeatureLayer& layer) {
-  const Membership& member = layer.membership;
-  NameSet names;
-  if (member.role == Subnetworks || member.usageType == kSubnetworkLinesUsage) {
-    names = {"LASTUPDATESUBNETWORK", "LASTACKEXPORTSUBNETWORK"};
-  } else if (member.usageType == kFirstKeptUsage) {
-    names = {"LASTVERIFIED", "LASTEXPORTED"};
-  }
-  std::erase_if(layer.time.dateFields, [&](const String& field) { return names.contains(field); });
-}
-
 }  // namespace
 
 void InitMembership(GraphicFeatureLayer& layer) { PutMembership(layer, MembershipOf(layer.source.table)); }
@@ -83,7 +71,8 @@ void InitMembership(GraphicFeatureLayer& layer) { PutMembership(layer, Membershi
 void PutMembership(GraphicFeatureLayer& layer, const Membership& membership) {
   layer.membership = membership;
   const ClassRole role = layer.membership.role;
-  if (layer.membership.controller == kUtility) KeepNetworkDatesInUtc(layer);
+  for (const String& kept : UtcFieldsOf(membership))
+    std::erase_if(layer.time.dateFields, [&](const String& field) { return EqualNoCase(field, kept); });
   if (EditsOf(layer) == kNothing) layer.source.isEditable = false;
   const RoleRule* rule = RuleOf(layer);
   if (!rule) return;

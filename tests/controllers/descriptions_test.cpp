@@ -1,5 +1,6 @@
 #include "faces/layer_object.h"
 #include "service/graphic_orvane.h"
+#include "sql/conversions.h"
 #include "water.h"
 
 namespace kelvo::test {
@@ -52,6 +53,18 @@ TEST_F(WaterNetwork, IsDescribedWithItsSystemLayers) {
   for (const char* operation : {"queryDomains", "getEstimates"}) {
     EXPECT_EQ(Service().Ask("", operation, R"({"layers": [0, 5]})").Error(), "absent") << operation;
   }
+}
+
+TEST(NetworkDates, ThoseOfTheNetworkItselfAreInUtcWhateverTheMapSays) {
+  PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "lines", "geometry": "Polyline",
+      "fields": [{"name": "built", "type": "Date"}, {"name": "lastUpdateSubnetwork", "type": "Date"}]}],
+    "networks": [{"name": "water", "sources": [{"table": "lines", "usageType": 4}]}]})");
+  const Variant noon = *FitValue("2024-07-01T12:00:00", FieldType::Date);
+  Insert(data.Open("lines"), {{"built", noon}, {"lastUpdateSubnetwork", noon}});
+  TestService service(data, {.map = R"({"timeZone": "Asia/Tokyo", "layers": [{"id": 0, "source": "lines"}]})"});
+  const Answer rows = service.Ask("layers/0", "query", R"({"where": "1=1", "outFields": "*"})");
+  EXPECT_EQ(rows.At("features/0/attributes/built"), "1719802800000") << rows.body;
+  EXPECT_EQ(rows.At("features/0/attributes/lastUpdateSubnetwork"), "1719835200000");
 }
 
 // As a caller in the process learns it.

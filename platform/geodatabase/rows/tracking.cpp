@@ -15,7 +15,7 @@ bool MayAccess(IRow* row, std::string_view user, int creatorField) {
 DateZonePtr DatesIn(const DateZonePtr& zone, const Tracking& tracking) {
   std::vector<String> utcFields = {tracking.created, tracking.edited};
   std::erase(utcFields, "");
-  return tracking.utc && !utcFields.empty() ? DateZone::But(zone, std::move(utcFields)) : zone;
+  return tracking.utc ? DateZone::But(zone, std::move(utcFields)) : zone;
 }
 
 bool IsAnonymous(std::string_view user) { return user.empty() || EqualNoCase(user, "anonymous"); }

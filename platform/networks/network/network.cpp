@@ -145,6 +145,14 @@ namespace kelvo {
 
 using namespace network;
 
+std::vector<String> UtcFieldsOf(const Membership& member) {
+  if (member.controller != DatasetType::UtilityNetwork) return {};
+  if (member.role == ClassRole::Subnetworks || member.usageType == kSubnetworkLinesUsage)
+    return {"LASTUPDATESUBNETWORK", "LASTACKEXPORTSUBNETWORK"};
+  if (member.usageType == kFirstKeptUsage) return {"LASTVERIFIED", "LASTEXPORTED"};
+  return {};
+}
+
 int32_t INetwork::SchemaGeneration() noexcept { return GetControl()->generation; }
 
 int32_t INetwork::SourceIdOf(int32_t classId) noexcept {
