@@ -1,7 +1,6 @@
 #pragma once
 
 #include <span>
-#include <utility>
 
 #include "base/bundle.h"
 #include "com/hresult.h"

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "geometry/detail/arcs.h"
-#include "geometry/detail/bounded_cache.h"
 #include "geometry/detail/coordinate_system.h"
 #include "geometry/detail/structure.h"
 #include "geometry/measure.h"

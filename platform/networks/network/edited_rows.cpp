@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "base/text.h"
-#include "com/error_info.h"
 #include "json/vocabulary.h"
 #include "networks/making.h"
 #include "networks/network/tables.h"

@@ -1,7 +1,6 @@
 #include "networks/network/units.h"
 
 #include <algorithm>
-#include <array>
 #include <functional>
 #include <map>
 #include <set>
