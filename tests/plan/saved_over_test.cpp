@@ -116,6 +116,26 @@ TEST(SavedOver, ColumnsAreThoseOfTheNewDataAndThoseThatTheServiceFills) {
   Insert(data.Open("parks"), {{"name", "Yew"}, {"shape", Point(1, 1)}});
 }
 
+TEST(SavedOver, TheShapesKeepTheirNameWhateverTheNewDataCallThem) {
+  const PlannedGeodatabase data(kParks);
+  Insert(data.Open("parks"), {{"name", "Elm"}, {"shape", Box(0, 0, 10, 5)}});
+  const String next = Write(data, "SELECT name, shape AS place, 'round' AS shape FROM parks");
+  Gdal({"ogr2ogr", "-overwrite", "-nln", "parks", "-lco", "GEOMETRY_NAME=place", data.Path(), next});
+  data.Sql("CREATE INDEX forms ON parks(shape, place)");
+  FollowOthers(data.Get());
+  const auto saved = data.Open("parks");
+  EXPECT_THAT(Rows(saved, "object_id, name, shape_1, shape_area"), ElementsAre("1|Elm|round|50"));
+  EXPECT_EQ(std::ranges::count(saved->Info()->fields, FieldType::Geometry, &Field::type), 1);
+  EXPECT_THAT(data.Sql("SELECT name FROM pragma_index_info('forms')"), ElementsAre("shape_1", "shape"));
+
+  // The other way round: they come under the name of a column of numbers, and a park that has moved is another.
+  const String moved = Write(data, "SELECT name, shape FROM parks");
+  Gdal({"ogr2ogr", "-overwrite", "-nln", "parks", "-lco", "GEOMETRY_NAME=benches", "-dialect", "SQLITE", "-sql",
+        "SELECT name, ST_Translate(shape, 50, 0, 0) FROM parks", data.Path(), moved});
+  FollowOthers(data.Get());
+  EXPECT_THAT(Rows(data.Open("parks"), "object_id, name, shape_area"), ElementsAre("2|Elm|50"));
+}
+
 TEST(SavedOver, ARuleWhoseColumnIsGoneStopsTheEditsOfItsLayerAlone) {
   const PlannedGeodatabase data(R"({"history": "archive", "tables": [{"name": "roads"}, {"name": "parks",
       "geometry": "Polygon", "fields": [{"name": "name", "type": "String"}, {"name": "kind", "type": "String"}],

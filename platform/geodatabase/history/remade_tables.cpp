@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <ranges>
 
 #include "base/text.h"
 #include "geodatabase/history/first_rows.h"
@@ -261,7 +262,9 @@ class TableCopy {
       if (position == m_info.shape) {
         column.definition = m_entry.geometryType;
         column.value = m_shape;
-        if (!shape.empty() && m_info.fields.Find(shape) < 0) column.name = shape;
+        if (!shape.empty()) column.name = shape;
+      } else if (EqualNoCase(name, shape)) {
+        column.name = FindFreeName(name);
       } else if (known != m_known.end()) {
         const Field& field = m_info.fields[position];
         column.definition = schema::ColumnType(field);
@@ -291,6 +294,13 @@ class TableCopy {
       if (IsUnique(column)) column.definition += " UNIQUE";
     }
     std::ranges::stable_sort(m_columns, {}, &Column::place);
+  }
+
+  // The images have the shapes under their former name, so another column that has it by now takes one of its own.
+  String FindFreeName(std::string_view taken) const {
+    String name;
+    for (int number = 1; name.empty() || m_info.fields.Find(name) >= 0; ++number) name = Format("%s_%d", taken, number);
+    return name;
   }
 
   void AddMissing(const String& name, String value) {
@@ -440,7 +450,8 @@ class TableCopy {
                              m_entry.tableName);
          row.Next();) {
       String sql(row.Text(0));
-      for (const Column& column : m_columns) {
+      // The shapes come last: the column whose name they take has given it up by then.
+      for (const Column& column : std::views::reverse(m_columns)) {
         if (!column.before.empty() && column.before != column.name)
           sql = schema::RenameInSql(sql, column.before, column.name);
       }

@@ -76,9 +76,11 @@ void ReadFields(FileReader& file, std::string_view table, Catalogue* catalogue, 
        row->Next();) {
     const int position = FieldAt(*row, 0, *info);
     if (position < 0) continue;
-    // The real key is the one object id, whatever column held it before another program wrote the table anew.
+    // The real key is the one object id, whatever column held it before another program wrote the table anew. So it is
+    // with the shapes.
     const auto type = static_cast<FieldType>(row->Integer(1));
     if ((type == FieldType::OID) != (position == info->objectId)) continue;
+    if ((type == FieldType::Geometry) != (position == info->shape)) continue;
     Field& field = info->fields[position];
     field.type = type;
     field.alias = row->Text(2);
