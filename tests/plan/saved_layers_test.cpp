@@ -5,6 +5,7 @@
 #include "geodatabase/edits.h"
 #include "geodatabase/following.h"
 #include "geodatabase/history.h"
+#include "geodatabase/store/write_turn.h"
 #include "support/gdal.h"
 #include "support/plans.h"
 
@@ -121,6 +122,29 @@ TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
   FollowOthers(data.Get());
   EXPECT_THAT(Rows(data.Open("lots"), "object_id, name"), ElementsAre("2|Lot 2", "3|Lot 3", "4|Lot 4"));
   EXPECT_THAT(data.Sql("SELECT count(*) FROM lots_attachments"), ElementsAre("3"));
+}
+
+// A nightly job goes on with a table that has been copied, while an edit keeps the copy from being taken.
+TEST(SavedLayers, WhatIsWrittenAfterTheyWereCopiedCounts) {
+  const PlannedGeodatabase data(kOffice);
+  Insert(data.Open("notes"), {{"text", "old"}});
+  const String id = Rows(data.Open("notes"), "global_id")[0];
+  for (const String& change :
+       {"UPDATE notes SET global_id = " + QuoteText(id), String("ALTER TABLE notes ADD author")}) {
+    data.Sql("DROP TABLE notes");
+    data.Sql("CREATE TABLE notes(fid INTEGER PRIMARY KEY, text TEXT, global_id TEXT)");
+    data.Sql("INSERT INTO notes(text) VALUES ('new')");
+    {
+      WriteTurn edit;
+      ASSERT_TRUE(edit.Await(data.Path(), std::chrono::seconds(1)));
+      FollowOthers(data.Get());
+    }
+    ASSERT_THAT(data.Sql("SELECT count(*) FROM sqlite_master WHERE name GLOB 'kelvo_copy_*'"), ElementsAre("1"));
+    data.Sql(change);
+    FollowOthers(data.Get());
+    EXPECT_THAT(Rows(data.Open("notes"), "object_id, text, global_id"), ElementsAre("1|new|" + id)) << change;
+  }
+  EXPECT_GE(data.Open("notes")->Info()->fields.Find("author"), 0);
 }
 
 TEST(SavedLayers, MayHaveNoRowsAnyMore) {

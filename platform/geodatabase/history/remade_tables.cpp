@@ -120,20 +120,26 @@ class TableCopy {
 
   // Whether the copy that was made ahead still holds what their table does.
   bool IsRight() {
-    if (m_state.copiesAhead.at(m_entry.id).dataVersion == DataVersion()) return true;
+    const HistoryState::CopyAhead& ahead = m_state.copiesAhead.at(m_entry.id);
+    if (ahead.dataVersion == DataVersion()) return true;
     FindOwnRow();
     ReadColumns();
+    if (ahead.made != Describe()) return false;
     String values, copies;
     for (const Column& column : m_columns) {
       if (column.before.empty()) continue;
       values += ", " + column.value;
       copies += ", c." + QuoteName(column.name);
     }
+    // A global id that no row had is one that was given since.
+    const String isNewId = m_globalIds.empty() ? "0"
+                                               : Sql("$guid NOT IN (SELECT guid FROM $rows)",
+                                                     {{"guid", schema::GuidInOurForm(m_globalIds)}});
     return QueryNumber(m_connection, Sql(R"(
         SELECT (SELECT count(*) FROM $copy) = (SELECT count(*) FROM $T) AND NOT EXISTS (
           SELECT 1 FROM $T t LEFT JOIN $rows i ON i.row = $row LEFT JOIN $copy c ON c.$key = i.id
-          WHERE (1 $values) IS NOT (c.$key NOT NULL $copies)))",
-                                         {{"values", values}, {"copies", copies}})) != 0;
+          WHERE (1 $values) IS NOT (c.$key NOT NULL $copies) OR $isNewId))",
+                                         {{"values", values}, {"copies", copies}, {"isNewId", isNewId}})) != 0;
   }
 
   void Make() {
@@ -529,9 +535,11 @@ void CopyAhead(HistoryState& state, const DatasetEntry& entry) {
 
 bool HasCopyAhead(HistoryState& state, const DatasetEntry& entry) {
   if (!state.copiesAhead.contains(entry.id)) return false;
-  if (TableCopy(state, entry).IsRight()) return true;
-  state.copiesAhead.erase(entry.id);
-  return false;
+  // They cannot be compared once another thread has taken the copy, or the table cannot be copied any more.
+  bool isRight = false;
+  Ignore(Guarded([&] { isRight = TableCopy(state, entry).IsRight(); }));
+  if (!isRight) state.copiesAhead.erase(entry.id);
+  return isRight;
 }
 
 void ForgetRows(HistoryState& state) noexcept {
