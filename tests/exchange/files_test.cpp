@@ -170,6 +170,21 @@ TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
   }
 }
 
+TEST(FileSync, KeepsAPastedRowApartAlsoOnceItWasRefused) {
+  WellField data(kPerLayer);
+  TableInfo wells = *data.wells->Info();
+  wells.fields[wells.fields.Find("a")].domain = Range("small", 0, 9);
+  data->ChangeClass(data.wells, wells);
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(Format("INSERT INTO wells(global_id, name, b) VALUES('%s', 'Pasted', 2);", GlobalIdOf(data.wells, 4)) +
+           "UPDATE wells SET a = 10 WHERE name = 'Pasted'");
+  EXPECT_THAT(service.Synchronize(copy), ElementsAre(HasSubstr("outside the domain")));
+  copy.Run("UPDATE wells SET a = 9 WHERE name = 'Pasted'");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name, a"), ElementsAre("Near|1", "Other|0", "Unshown|1", "Far|1", "Pasted|9"));
+}
+
 TEST(FileSync, InAVersionOfItsOwnTakesAPastedRowForANewOneToo) {
   for (const bool isInSight : {false, true}) {
     SCOPED_TRACE(isInSight);

@@ -81,6 +81,10 @@ class TableUpload {
     SentRows rows(m_delta, m_share, kind, m_reference);
     for (SentRow row; rows.Next(&row);) {
       if (!row.flaw && !row.former.empty()) Identify(&row);
+      // Before it is asked what has become of the insert.
+      if (const auto known = m_newIds.find(row.globalId); kind == Change::Update && known != m_newIds.end()) {
+        row.former = std::exchange(row.globalId, known->second);
+      }
       TakeOrWait(row, kind);
     }
   }
@@ -580,9 +584,6 @@ class TableUpload {
   }
 
   void Update(SentRow& sent) {
-    if (const auto known = m_newIds.find(sent.globalId); known != m_newIds.end()) {
-      sent.former = std::exchange(sent.globalId, known->second);
-    }
     const ComPtr<IRow> row = Find(sent.globalId);
     if (!row) Drop(sent);
     if (row && !m_own.added.Contains(row->Id())) Revise(sent, row);
