@@ -34,7 +34,7 @@ constexpr ParameterName kEditNames[] = {{c_id},
                                         {"attachments", kAttachmentEditNames},
                                         {c_assetMaps, kAssetEditNames}};
 
-std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
+std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array, ISpatialReference* inSR) {
   std::vector<SplitEdit> splits;
   for (int32_t i = 0; array && i < array->Count(); ++i) {
     ComPtr<IJSONObject> split;
@@ -42,7 +42,9 @@ std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array) {
     const auto id = Member<int64_t>(split, c_objectId);
     const auto geometry = Member<ComPtr<IJSONObject>>(split, c_geometry);
     if (!id || !geometry) Fail(E_INVALIDARG, "A split needs an objectId and a geometry.");
-    splits.push_back({*id, MakeGeometry(ReadShape(*geometry, GeometryType::Any))});
+    Shape cutter = ReadShape(*geometry, GeometryType::Any);
+    if (!cutter.reference) cutter.reference = inSR;
+    splits.push_back({*id, MakeGeometry(std::move(cutter))});
   }
   return splits;
 }
@@ -111,7 +113,7 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   changes.assetMaps = ObjectIn(json.members, c_assetMaps);
   if (changes.assetMaps) CheckAssetMaps(changes.assetMaps);
   if (isOfService) {
-    changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"));
+    changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"), call.parameters.inSR);
     ReadNetworkEdits(json.members, changes);
   }
   CheckNamesEdits(changes, json.members, isOfService);

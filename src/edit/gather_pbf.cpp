@@ -25,11 +25,17 @@ ComPtr<ISpatialReference> ReferenceOf(const LayerHeader& header) {
   }
 }
 
+// Of shapes whose header names none.
+ISpatialReference* DefaultReference(const ApplyEditsCall& call) {
+  return call.parameters.inSR ? call.parameters.inSR : call.service.info.spatialReference;
+}
+
 class PbfSource final : public EditSource {
  public:
   PbfSource(PbfFeatureReader reader, const PbfFeatures& features, const LayerHeader* header, const ApplyEditsCall& call)
       : m_reader(std::move(reader)), m_features(features), m_answers(call.answers) {
     if (header) spatialReference = ReferenceOf(*header);
+    if (!spatialReference) spatialReference = call.parameters.inSR;
   }
 
   bool Next(DataObject* row) override { return ReadNext(&PbfFeatureReader::Read, row); }
@@ -57,8 +63,7 @@ std::vector<SplitEdit> ReadSplits(const ApplyEditsCall& call, const LayerEdit& e
   std::vector<SplitEdit> splits;
   for (const kelvoPBuffer::Split& sent : edit.splits()) {
     Shape shape;
-    if (!DecodeShape(header, sent.cutter(), call.service.info.spatialReference, &shape))
-      Fail(E_FAIL, "A split needs a geometry.");
+    if (!DecodeShape(header, sent.cutter(), DefaultReference(call), &shape)) Fail(E_FAIL, "A split needs a geometry.");
     splits.push_back({sent.has_object_id() ? sent.object_id() : -1, MakeGeometry(std::move(shape))});
   }
   return splits;
@@ -94,7 +99,7 @@ ComPtr<IJSONObject> ReadAssetMapEdits(const LayerEdit& edit) {
 TableChanges ReadChanges(const ApplyEditsCall& call, const LayerEdit& edit, const LayerHeader* header) {
   TableChanges changes;
   changes.layer = FindEditedLayer(call, edit.has_layer_id() ? edit.layer_id() : -1);
-  const PbfFeatureReader reader(*changes.layer, edit, header, call.service.info.spatialReference);
+  const PbfFeatureReader reader(*changes.layer, edit, header, DefaultReference(call));
   if (edit.adds_size() > 0) changes.adds = std::make_unique<PbfSource>(reader, edit.adds(), header, call);
   if (edit.updates_size() > 0) changes.updates = std::make_unique<PbfSource>(reader, edit.updates(), header, call);
   changes.deletes.assign(edit.deleted_object_ids().begin(), edit.deleted_object_ids().end());

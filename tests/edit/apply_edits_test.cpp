@@ -358,6 +358,11 @@ TEST(ServiceApplyEdits, SplitsAllOrNone) {
   const Answer beside = split({2, 1}, true);
   EXPECT_EQ(beside.status, 400);
   EXPECT_EQ(beside.Error(), "Object 2: The cutter does not divide the geometry.");
+  EXPECT_EQ(service
+                .Ask("", "applyEdits", R"({"rollbackOnFailure": true, "inSR": 4326, "edits": [{"id": 0, "splits": [
+                    {"objectId": 1, "geometry": {"type": "LineString", "coordinates": [[7e-5, -1], [7e-5, 1]]}}]}]})")
+                .status,
+            200);
 }
 
 }  // namespace

@@ -309,7 +309,8 @@ TEST(UploadedPbf, CarriesSplitsAndAttachments) {
   const RunningProgram program({data.Path()});
   HttpClient client = program.Service("test");
   const auto apply = [&](const LayerEdit& edit) {
-    return ApplyUpload(client, "", "pbf", Delimited({edit}), {{"useGlobalIds", "true"}, {"rollbackOnFailure", "true"}});
+    return ApplyUpload(client, "", "pbf", Delimited({edit}),
+                       {{"useGlobalIds", "true"}, {"rollbackOnFailure", "true"}, {"inSR", "4326"}});
   };
 
   LayerEdit edit;
@@ -318,7 +319,7 @@ TEST(UploadedPbf, CarriesSplitsAndAttachments) {
   auto* cutter = edit.mutable_splits(0)->mutable_cutter()->mutable_geometry();
   cutter->set_type(3);
   cutter->add_parts(2 * 4);
-  for (const int step : {7, -1, 0, 2}) cutter->add_coords(step);
+  for (const int step : {63, -1, 0, 2}) cutter->add_coords(step);
   const String fileId = GuidText(NewGuid());
   auto* file = edit.add_added_attachments();
   for (const char* name : {"globalId", "parentGlobalId", "data"}) file->add_names(name);
@@ -327,10 +328,10 @@ TEST(UploadedPbf, CarriesSplitsAndAttachments) {
   file->add_values()->set_blob("\xFF\x01");
   EXPECT_THAT(apply(edit).body, HasSubstr("Missing layer header information for parsing splits"));
 
-  for (const double scale : {1.0, 1.0}) edit.mutable_header()->mutable_transform()->add_scale(scale);
+  for (const double scale : {1e-6, 1e-6}) edit.mutable_header()->mutable_transform()->add_scale(scale);
   for (const double shift : {0.0, 0.0}) edit.mutable_header()->mutable_transform()->add_translate(shift);
   EXPECT_THAT(apply(edit).body, HasSubstr(R"("splitResults":[{"objectId":1,"results":[1,2]}],"attachments":)"));
-  EXPECT_EQ(ShapeOf(ValueOf(roads, 2, "shape")).VertexAt(0).x, 7);
+  EXPECT_NEAR(ShapeOf(ValueOf(roads, 2, "shape")).VertexAt(0).x, 7, 0.1);
   EXPECT_EQ(client.Get("/layers/0/features/1/attachments/1").body, "\xFF\x01");
 
   edit.clear_splits();
