@@ -209,13 +209,17 @@ TEST(ExtractChanges, GivesRowsAndAttachmentsAsTheyWereAtTheSecondMoment) {
 TEST(ExtractChanges, ARowThatWasGivenBackIsNotAmongTheDeletedOnes) {
   WellField data;
   OfflineService service(data);
-  const std::vector<String> ids = Rows(data.wells, "global_id");
+  const ComPtr<ITable> files = data->OpenTable("wells_attachments");
+  const std::vector<String> ids = Rows(data.wells, "global_id"), photos = Rows(files, "global_id");
   const String range = Format(R"("layers": [0], "serverGens": [%d])", data->GetMoment());
   for (const int64_t id : {1, 2}) Delete(data.wells, id);
-  Insert(data.wells, {{"global_id", ids[0]}, {"name", "Back"}, {"b", 2}, {"shape", Point(1, 1)}});
+  const int64_t back = Insert(data.wells, {{"global_id", ids[0]}, {"name", "Back"}, {"b", 2}, {"shape", Point(1, 1)}});
+  Insert(files, {{"global_id", photos[0]}, {"parent_global_id", ids[0]}, {"parent_object_id", back}, {"name", "Back"}});
   const Answer document = AskRows(service, range).second;
   EXPECT_EQ(document.At("edits/0/features/adds/*/attributes/name"), "Back");
   EXPECT_EQ(document.At("edits/0/features/deleteIds/*"), ids[1]);
+  EXPECT_EQ(document.At("edits/0/attachments/adds/*/name"), "Back");
+  EXPECT_EQ(document.At("edits/0/attachments/deleteIds/*"), photos[1]);
 }
 
 TEST(ExtractChanges, TellsNothingThatAQueryWouldNot) {

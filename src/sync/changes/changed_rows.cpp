@@ -53,6 +53,19 @@ void AddAttachmentsOf(const IdSet& parents, Moment moment, const PreparedQuery& 
   ForEachAttachment(query, moment, {.parents = parents}, [&](const Attachment& attachment) { ids.Add(attachment.id); });
 }
 
+// Like a row that was given back, its attachments have other ids, but the same global ids: they are there.
+void LeaveOutThoseGivenBack(Moment from, Moment to, const PreparedQuery& query, DifferenceIds& changed) {
+  if (changed.inserts.IsEmpty() || changed.deletes.IsEmpty()) return;
+  std::set<String> present;
+  ForEachAttachment(query, to, {.ids = changed.inserts},
+                    [&](const Attachment& attachment) { present.insert(attachment.globalId); });
+  IdSet gone;
+  ForEachAttachment(query, from, {.ids = changed.deletes}, [&](const Attachment& attachment) {
+    if (!present.contains(attachment.globalId)) gone.Add(attachment.id);
+  });
+  changed.deletes = std::move(gone);
+}
+
 // The log spells `success` in two ways.
 TimedLine TimeReading(const GraphicFeatureLayer& layer, ITable* table, const LayerGenerationRange& range,
                       const char* success) {
@@ -147,6 +160,7 @@ class ChangesWriter {
       AddAttachmentsOf(m_rows[Change::Insert], range.toGen, query, changed.inserts);
       AddAttachmentsOf(m_rows[Change::Delete], from, query, changed.deletes);
     }
+    LeaveOutThoseGivenBack(from, range.toGen, query, changed);
 
     m_writer.StartObject(kAttachments);
     for (const ChangeList& list : m_lists) {
