@@ -23,4 +23,7 @@ ColumnName SplitColumnName(std::string_view name);
 // The table part in upper case, for comparing.
 String NormalName(std::string_view name);
 
+// Of the table for a class's attachments when it is made. In copies and deltas it is always named after the class.
+String AttachmentTableName(std::string_view table);
+
 }  // namespace kelvo

@@ -252,7 +252,9 @@ TEST(ChangingOffice, GivesTheFilesOfALayerThatItHasRenamed) {
   EXPECT_EQ(copy.Value("SELECT count(*) FROM springs_attachments"), "3");
   copy.Run("DELETE FROM springs_attachments WHERE name = 'Near.png'");
   office->Synchronize(copy);
-  EXPECT_THAT(data.Sql("SELECT count(*) FROM wells_attachments"), ElementsAre("3"));
+  office->Exchange(copy, Format(R"([{"id": 0, "attachments": {"deleteIds": ["%s"]}}])",
+                                copy.Value("SELECT global_id FROM springs_attachments WHERE name = 'Other.png'")));
+  EXPECT_THAT(data.Sql("SELECT name FROM wells_attachments"), ElementsAre("Unshown.png", "Far.png"));
 }
 
 TEST(ChangingOffice, TellsCopiesThatKnowMoreThanTheBackupThatWasPutBack) {

@@ -6,6 +6,7 @@
 #include "geodatabase/each_row.h"
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/version_table.h"
+#include "geodatabase/names.h"
 #include "geodatabase/store/criteria.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/validation.h"
@@ -228,7 +229,7 @@ class Planner {
         return other.entry == share->entry && other.links[0].other == parent;
       };
       if (std::ranges::none_of(m_shares, hasFiles)) AddLink(share, files.originForeignKey, parent, files.originKey);
-      if (parent) share->name = Replace(parent->name, ".", "_") + "_attachments";
+      if (parent) share->name = AttachmentTableName(parent->name);
     }
     return !share->links.empty();
   }

@@ -1,3 +1,4 @@
+#include "geodatabase/names.h"
 #include "geodatabase/schema/attachment_columns.h"
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_layout.h"
@@ -76,7 +77,7 @@ void AddAttachmentTable(SchemaChange& change, const DatasetEntry& origin, Relati
     Fail(E_INVALIDARG, Format("The class '%s' has attachments already.", origin.name));
   }
   TableInfo files;
-  files.name = Replace(origin.name, ".", "_") + "_attachments";
+  files.name = AttachmentTableName(origin.name);
   files.registration = origin.table->registration;
   for (const AttachmentColumn& column : kAttachmentColumns) {
     Field field;

@@ -33,4 +33,6 @@ ColumnName SplitColumnName(std::string_view name) {
 
 String NormalName(std::string_view name) { return ToUpper(SplitTableName(name).table); }
 
+String AttachmentTableName(std::string_view table) { return Replace(table, ".", "_") + "_attachments"; }
+
 }  // namespace kelvo

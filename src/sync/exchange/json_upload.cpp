@@ -8,6 +8,7 @@
 #include "edit/rows/client_rows.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/delta.h"
+#include "geodatabase/names.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"
 #include "host/host_log.h"
@@ -31,14 +32,14 @@ constexpr char kDeserializeJSONToDeltaGdb[] = "GraphicOrvane::DeserializeJSONToD
 // Writes the rows of one table of the service into its tables in the delta.
 class ChangeTables {
  public:
-  // `shown` is the layer whose rows they are; null for attachments. `taken` are the fields that the client may know.
-  ChangeTables(DeltaWriter& delta, ITable* table, const SyncLayer& layer, const GraphicFeatureLayer* shown,
+  // `table` has the layer's rows or its attachments. `taken` are the fields that the client may know.
+  ChangeTables(DeltaWriter& delta, ITable* table, const GraphicFeatureLayer& layer, bool isAttachments,
                std::span<const String> taken)
       : m_delta(delta),
-        m_record{.name = table->Name(),
+        m_record{.name = isAttachments ? AttachmentTableName(layer.source.table->Name()) : table->Name(),
                  .datasetType = table->Type(),
-                 .layerId = layer.layerId,
-                 .isAttachment = layer.isAttachmentTable},
+                 .layerId = layer.id,
+                 .isAttachment = isAttachments},
         m_fields(table->Info()->fields) {
     // Values of one that is gone go along, to be refused there.
     for (const String& name : taken) {
@@ -50,7 +51,7 @@ class ChangeTables {
     m_reference = table->GetSpatialReference();
     m_cells.resize(m_fields.Count());
     m_memory.resize(m_fields.Count());
-    if (shown) m_dates = FindDateWays(*shown, m_fields);
+    if (!isAttachments) m_dates = FindDateWays(layer, m_fields);
   }
 
   void Refuse(Change kind, std::string_view globalId, EditError error) {
@@ -308,14 +309,12 @@ class UploadWriter {
 
     ComPtr<ITable> table = layer.source.table;
     if (own.isAttachmentTable) table = layer.attachments.manager->GetTable();
-    const GraphicFeatureLayer* const shown = own.isAttachmentTable ? nullptr : &layer;
     const auto dataset = std::ranges::find_if(m_replica.description.datasets, [&](const ReplicaDataset& each) {
-      return shown && LayerShowing(m_service, each) == shown;
+      return !own.isAttachmentTable && LayerShowing(m_service, each) == &layer;
     });
     const bool isKnown = dataset != m_replica.description.datasets.end();
-    ChangeTables& tables =
-        m_tables.try_emplace(key, m_delta, table, own, shown, isKnown ? dataset->fields : std::vector<String>())
-            .first->second;
+    const std::vector<String> taken = isKnown ? dataset->fields : std::vector<String>();
+    ChangeTables& tables = m_tables.try_emplace(key, m_delta, table, layer, own.isAttachmentTable, taken).first->second;
     if (own.isAttachmentTable) return WriteAttachmentEdits(layer.attachments.manager, table, *edits, tables);
     ISpatialReference* const reference = m_replica.description.reference;
     WriteFeatureEdits(layer, reference ? reference : layer.geometry.spatialReference.Get(), *edits, tables);
