@@ -86,7 +86,7 @@ TEST(GreedyReaders, LeaveTimeMemoryAndDiskToTheOthers) {
       {"all rows on a bad line", 16, 1, all, nullptr},
       {"sorting", 8, 4,
        "/0/query?where=1=1&groupByFieldsForStatistics=text&outStatistics=[{%22statisticType%22:%22count%22,"
-       "%22onStatisticField%22:%22object_id%22,%22outStatisticFieldName%22:%22rows%22}]",
+       "%22name%22:%22rows%22}]",
        "last tenth is kept free for edits"},
   };
   using Clock = std::chrono::steady_clock;

@@ -111,10 +111,10 @@ TEST_F(Merging, ConflictsShowThreeStatesAndKeepTheirMarks) {
   EXPECT_EQ(answer.At("conflicts/0/deleteUpdateConflicts"), "absent");
 
   EXPECT_EQ(Ask(plan.address).At("hasUninspectedConflicts"), "true");
-  for (const char* isInspected : {"true", "false"}) {
+  for (const auto& [isInspected, isAnyLeft] : {std::pair{"true", "false"}, {"false", "true"}}) {
     const String all = Format(R"(, "inspectAll": true, "setInspected": %s)", isInspected);
     EXPECT_EQ(InSession(plan, "inspectConflicts", all).body, "{}");
-    EXPECT_NE(Ask(plan.address).At("hasUninspectedConflicts"), isInspected);
+    EXPECT_EQ(Ask(plan.address).At("hasUninspectedConflicts"), isAnyLeft);
   }
 }
 
