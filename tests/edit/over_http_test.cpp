@@ -136,6 +136,7 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
       {"/layers/0/calculate", calculating({{"resultRecordCount", "1"}}), "It knows no pages."},
       {"/layers/0/calculate", calculating({{"objectIds", ""}}), "Leave it out to calculate all rows."},
       {"/layers/0/calculate", calculating({{"objectIds", ""}, {"where", ""}}), "Leave it out"},
+      {"/layers/0/calculate", calculating({{"geometry", ""}}), "Leave it out"},
       {"/layers/0/deleteFeatures", {{"where", "depth = 12"}, {"returnCountOnly", "true"}}, "Ask 'query'"},
       {"/layers/0/addFeatures", {{"features", "[" + Well("New") + "]"}, {"useGlobalIds", "true"}}, "'applyEdits'"},
       {"/createReplica", {{"layers", "0"}, {"where", "depth = 12"}}, "Rows are chosen in 'layerQueries'."},

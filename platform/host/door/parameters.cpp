@@ -17,6 +17,9 @@ namespace kelvo {
 namespace {
 
 constexpr char kToken[] = "token";
+// A form sends every field, filled in or not. But parcels replaced without a record are deleted, and a calculation
+// without a selection is for all rows, so these must have been left out: null is refused there.
+constexpr std::string_view kMustTell[] = {c_record, c_objectIds, c_geometry, "time", "fullText"};
 constexpr int32_t kMostParameters = 1000;
 // Of one that a service has read from JSON.
 constexpr size_t kBytesOfValue = 50;
@@ -239,9 +242,7 @@ void RequestInput::AddField(std::string_view name, String value) {
   Count();
   if (name.empty()) return;
   if (value.empty()) {
-    // A form sends every field, filled in or not. But parcels replaced without a record are deleted, and a calculation
-    // without ids is for all rows, so these must have been left out: null is refused there.
-    const bool mustTell = EqualNoCase(name, c_record) || EqualNoCase(name, c_objectIds);
+    const bool mustTell = std::ranges::any_of(kMustTell, [&](std::string_view key) { return EqualNoCase(name, key); });
     if (mustTell && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
     return;
   }
