@@ -48,9 +48,10 @@ String ForCsv(const path& file) {
   const CsvColumns columns = DescribeCsvColumns(file);
   if (columns.types.size() == 1) Fail(E_FAIL, "It has a single column, and GDAL reads no such CSV file: add another.");
   String options = " -oo HEADERS=YES";
-  // Else the shapes stay as texts too. Their column is not named after that of the file, which newer data may bring as
-  // text.
-  if (columns.hasShapes) options += " -oo KEEP_GEOM_COLUMNS=NO -lco GEOMETRY_NAME=geom";
+  // Else the shapes stay as texts too.
+  if (columns.hasShapes) options += " -oo KEEP_GEOM_COLUMNS=NO";
+  if (!columns.shapeColumn.empty()) options += " -lco GEOMETRY_NAME=" + columns.shapeColumn;
+  if (!columns.idColumn.empty()) options += " -lco FID=" + columns.idColumn;
   if (!columns.shapeType.empty()) options += Format(" -nlt %s", columns.shapeType);
   if (columns.areDegrees) options += " -a_srs EPSG:4326";
   return Format("echo %s > %s && ", Join(columns.types, ","), Typed(path(file).replace_extension("csvt"))) +

@@ -77,6 +77,11 @@ std::optional<Places> FindPlaces(const std::vector<Column>& columns) {
   return {};
 }
 
+String FreeName(const std::vector<Column>& columns, String name) {
+  while (std::ranges::count(columns, name, &Column::name) > 0) name += '_';
+  return name;
+}
+
 }  // namespace
 
 CsvColumns DescribeCsvColumns(const path& file) {
@@ -95,13 +100,21 @@ CsvColumns DescribeCsvColumns(const path& file) {
   if (shapes != columns.end()) {
     described.types[shapes - columns.begin()] = "WKT";
     described.hasShapes = true;
+    // GDAL would keep its name, and newer data may bring that column as text.
+    shapes->name.clear();
+    described.shapeColumn = FreeName(columns, "geom");
     described.shapeType = shapes->shapes.type;
     described.areDegrees = shapes->shapes.x <= 180 && shapes->shapes.y <= 90;
   } else if (const std::optional<Places> places = FindPlaces(columns)) {
     described.types[places->x] = "CoordX";
     described.types[places->y] = "CoordY";
+    if (const String name = FreeName(columns, "geom"); name != "geom") described.shapeColumn = name;
     described.areDegrees = columns[places->x].LiesWithin(180) && columns[places->y].LiesWithin(90);
   }
+  // Whole numbers become the ids of the rows.
+  const auto ids = std::ranges::find(columns, "fid", &Column::name);
+  if (ids != columns.end() && !described.types[ids - columns.begin()].starts_with("Integer"))
+    described.idColumn = FreeName(columns, "fid");
   return described;
 }
 

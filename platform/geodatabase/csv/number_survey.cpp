@@ -10,11 +10,11 @@ namespace kelvo {
 void NumberSurvey::Add(std::string_view text) {
   if (hasText || (text = Trim(text)).empty()) return;
   hasValues = true;
-  // Postal codes and serial numbers would not survive as numbers.
+  // Postal codes, serial numbers and those of telephones would not survive as numbers.
   const std::string_view digits = text.substr(text[0] == '-');
   const bool hasLeadingZero = digits.size() > 1 && digits[0] == '0' && digits[1] >= '0' && digits[1] <= '9';
   double number = NAN;
-  if (hasLeadingZero) {
+  if (hasLeadingZero || text[0] == '+') {
     hasText = true;
   } else if (const std::optional<int64_t> integer = ParseInteger(text)) {
     number = static_cast<double>(*integer);
