@@ -234,7 +234,7 @@ void WriteDocument(IMapLayer* layer, QueryFilter filter, const path& file) {
   if (!drawn) Fail(E_INVALIDARG, "KML holds only layers with shapes.");
   const ComPtr<IFeatureClass> features = drawn->GetFeatureClass();
   if (const String& reason = ReasonUnreadable(features->GetSpatialReference()); !reason.empty())
-    Fail(E_FAIL, Format("KML needs a place on the earth, and the spatial reference is unknown. %s", reason));
+    Fail(E_INVALIDARG, Format("KML needs a place on the earth, and the spatial reference is unknown. %s", reason));
 
   filter.outputReference = WithTransformationsOf(filter.outputReference, FindReference(kWgs84));
   const ComPtr<ICursor> rows = features->Search(filter);

@@ -20,7 +20,7 @@ void ExportLayer(const ExportedLayer& layer, const path& file) {
 
 Converted ConvertToKML(const Conversion& conversion) {
   if (std::ranges::all_of(conversion.layers, &GraphicFeatureLayer::IsTable, &ExportedLayer::layer)) {
-    Fail(E_FAIL, "KML holds only layers with shapes.");
+    Fail(E_INVALIDARG, "KML holds only layers with shapes.");
   }
   const bool isSeveral = conversion.layers.size() > 1;
   const path folder = CreateOutputFolder(conversion, "_opx_Kml_");

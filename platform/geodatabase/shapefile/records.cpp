@@ -66,7 +66,7 @@ std::vector<Column> ColumnsOf(const Fields& fields) {
     named.Add(fields[i]);
   }
   if (columns.size() > kMostColumns)
-    Fail(E_FAIL, Format("A shapefile holds at most %d columns, not %d.", kMostColumns, columns.size()));
+    Fail(E_INVALIDARG, Format("A shapefile holds at most %d columns, not %d.", kMostColumns, columns.size()));
   FitFieldNames(kLongestName, &named);
   for (int i = 0; i < named.Count(); ++i) columns[i].name = named[i].name;
   return columns;

@@ -77,7 +77,7 @@ class ShapefileWriter::Files {
     if (!DBFWriteTuple(m_table.get(), m_table->nRecords, m_record.data())) FailToWrite();
     const uint64_t tableSize = m_table->nHeaderLength + m_record.size() * m_table->nRecords;
     if (std::max<uint64_t>(tableSize, m_shapes ? m_shapes->nFileSize : 0) > kLargestFile)
-      Fail(E_FAIL, Format("A shapefile holds at most 2 GB, which is reached after %d rows.", m_table->nRecords));
+      Fail(E_INVALIDARG, Format("A shapefile holds at most 2 GB, which is reached after %d rows.", m_table->nRecords));
     return isWhole;
   }
 

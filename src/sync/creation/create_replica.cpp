@@ -141,7 +141,12 @@ void TakeRoad(ReplicaRequest& request, const SyncPermissions& may) {
     if (!may.canSync && !may.canExtract && !CurrentCaller().isOwner) {
       Fail(request.reporter.RefuseWithStatus(500, "Invalid feature service capabilities configuration for sync."));
     }
-    return Conclude(request, "Error in extracting data.", [&] { Extract(request); });
+    // The format may not be able to hold the data, or another program may be writing them.
+    const HRESULT extracted = Guarded([&] { Extract(request); });
+    if (Failed(extracted)) {
+      Fail(request.reporter.RefuseWithCause("Error in extracting data.", StatusOfResult(extracted)));
+    }
+    return;
   }
   if (parameters.registerExistingData) return RegisterReplicaByReference(request);
   if (parameters.registerReplicaForServer) CheckRegistrationForServer(request);
