@@ -35,6 +35,9 @@ constexpr int64_t kLockMilliseconds = 500;
 constexpr TimeLimits kJobLimits = {.milliseconds = 0, .lockMilliseconds = kMillisecondsPerDay};
 // How many jobs run side by side on a machine with fewer cores.
 constexpr unsigned kFewestPlaces = 4;
+// For what nobody can answer just now.
+constexpr int kFurtherTries = 10;
+constexpr int64_t kPauseMilliseconds = 500;
 constexpr char kResultUrl[] = "resultUrl";
 
 struct Job {
@@ -202,10 +205,17 @@ Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
 
   const JobRequest& request = job.request;
   const auto properties = MakeJSONObject();
-  const RestResponse response =
-      ServiceInstance::Create(host, service)
-          ->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
-                   environment);
+  const auto answer = [&] {
+    return ServiceInstance::Create(host, service)
+        ->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
+                 environment);
+  };
+  RestResponse response = answer();
+  // The server may be about to take in a layer that another program has just saved. Edits might be made twice.
+  for (int tries = 0; tries < kFurtherTries && request.onlyReads && response.Status() == 503; ++tries) {
+    SleepFor(kPauseMilliseconds);
+    response = answer();
+  }
   Outcome outcome;
   const ComPtr<IJSONObject> json = ParseJSON(response.body.Bytes());
   if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) {

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "base/process.h"
+#include "base/sqlite.h"
 #include "base/text.h"
 #include "plan/plan.h"
 #include "program/outside.h"
@@ -17,12 +18,12 @@ namespace {
 
 class SavedLayer : public ::testing::Test {
  protected:
-  SavedLayer() {
+  explicit SavedLayer(int rows = 50000) {
     const auto data = TestGeodatabase::Foreign(
         ForeignFeatures("sites", "POINT", "name TEXT, note TEXT") +
-        Format(R"(WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < 50000)
+        Format(R"(WITH RECURSIVE n(i) AS (VALUES (1) UNION ALL SELECT i + 1 FROM n WHERE i < %d)
                   INSERT INTO sites SELECT i, %s, 'Site ' || i, NULL FROM n)",
-               ShapeLiteral(Point(9, 53))));
+               rows, ShapeLiteral(Point(9, 53))));
     Gdal({"ogr2ogr", next, data.Path()});
     Gdal({"ogr2ogr", file, data.Path()});
     PrepareFile(file, R"({"kelvoPlan": 1, "history": "branches"})");
@@ -62,6 +63,28 @@ TEST_F(SavedLayer, WhatOthersWriteMeanwhileStays) {
   Await(program);
   writer.join();
   EXPECT_THAT(Spatialite(file, "SELECT count(*), count(note) FROM sites"), ::testing::ElementsAre("49999|20"));
+}
+
+struct SmallSavedLayer : SavedLayer {
+  SmallSavedLayer() : SavedLayer(10) {}
+};
+
+TEST_F(SmallSavedLayer, IsAwaitedByJobsThatRead) {
+  const RunningProgram program({file});
+  HttpClient client = program.Service("data");
+  Save();
+  // It is taken in a second after the last write.
+  SqliteConnection other;
+  other.Open(file, SqliteOpen::readWrite);
+  other.Execute("CREATE TABLE scratch(note)");
+  const HttpResult job = client.Post("/createReplica", {{"layers", "0"},
+                                                        {"syncModel", "none"},
+                                                        {"dataFormat", "csv"},
+                                                        {"replicaName", "a"},
+                                                        {"async", "true"},
+                                                        {"f", "json"}});
+  const HttpResult ended = AwaitJob(job.At("statusUrl"));
+  EXPECT_EQ(ended.At("status"), "Completed") << ended.body;
 }
 
 TEST_F(SavedLayer, AServerThatWasKilledOnTheWayLeavesNothingBehind) {
