@@ -42,6 +42,12 @@ String Post(const String& service, const String& headers, const String& body, si
          body;
 }
 
+String PostInOneChunk(const String& headers, const String& body) {
+  return Format("POST /rest/services/town/Probe/run HTTP/1.1\r\nHost: a\r\n%sTransfer-Encoding: chunked\r\n\r\n%x\r\n",
+                headers, body.size()) +
+         body + "\r\n0\r\n\r\n";
+}
+
 TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
   configuration.maxRequestSize = 3'000'000;
   configuration.accounts = {{"ann", Sha256Hex("a")}};
@@ -51,6 +57,8 @@ TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
   const String form = kForm, parts = kParts, bearer = "Authorization: Bearer a\r\n", end = "--b--\r\n";
   const String large(4'000'000, 'x'), bomb = Packed("a=" + large.substr(0, 2'000'000));
   const String file = Part(R"(name="f"; filename="f")", large), token = Part(R"(name="token")", "a");
+  String numbers = "a=";
+  for (int i = 0; numbers.size() < 2'000'000; ++i) numbers += std::to_string(i);
   const struct {
     const char* what;
     String request;
@@ -61,6 +69,8 @@ TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
       {"a packed body of a stranger", Post("closed", form + kPacked, Packed("token=a")), 401},
       {"a packed body of an account", Post("closed", form + kPacked + bearer, Packed("a=1")), 200},
       {"a body that unpacks a thousandfold", Post("town", form + kPacked, bomb), 413},
+      {"the same without a length", PostInOneChunk(form + kPacked, bomb), 413},
+      {"a large packed body without a length", PostInOneChunk(form + kPacked, Packed(numbers)), 200},
       {"a body that is packed in an unknown way", Post("town", form + "Content-Encoding: zstd\r\n", "a=1"), 415},
       {"a packed multipart form", Post("town", parts + kPacked, Packed(token + end)), 415},
       {"a large form", Post("town", form, "a=" + large), 413},
@@ -233,6 +243,16 @@ TEST_F(LimitsTest, WhatASlowClientDoesNotTakeAtOnceWaitsOnTheDisk) {
   const String answer = slow.Finish();
   EXPECT_TRUE(answer.ends_with("\r\n\r\n" + large));
   EXPECT_TRUE(Eventually([&] { return unnamedFiles() == 0; }));
+
+  // Without room there it is sent all the same.
+  const char* const usual = getenv("TMPDIR");
+  const String before = usual ? usual : "";
+  setenv("TMPDIR", "/dev/null/none", 1);
+  RawConnection slower(door->Port());
+  slower.Send("GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_TRUE(slower.Finish().ends_with("\r\n\r\n" + large));
+  usual ? setenv("TMPDIR", before.c_str(), 1) : unsetenv("TMPDIR");
 }
 
 TEST_F(LimitsTest, ARequestPastItsDeadlineIsUndoneUnlessItHasSaved) {

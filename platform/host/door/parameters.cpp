@@ -161,13 +161,13 @@ void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&
   CheckSize(announced, IsMultipart(request) ? 0 : announced);
   if (IsMultipart(request)) CheckDisk(announced);
 
-  int64_t all = 0, besideFiles = 0, nextLook = kLookInterval;
+  int64_t arrived = 0, all = 0, besideFiles = 0, nextLook = kLookInterval;
   bool inFile = false;
   const auto take = [&](std::string_view piece) {
     all += std::ssize(piece);
     const bool counts = !inFile || m_awaitsToken || m_doubtsFiles;
     if (counts) besideFiles += std::ssize(piece);
-    if (isPacked && all > kAlwaysUnpacked && all / kLargestPackingRatio > announced)
+    if (isPacked && all > kAlwaysUnpacked && all / kLargestPackingRatio > std::max(announced, arrived))
       Refuse(413, "The body unpacks to too much. Send it as it is.");
     CheckSize(all, besideFiles);
     if (inFile && all >= nextLook) {
@@ -179,7 +179,6 @@ void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&
   };
   std::optional<PackedBody> packed;
   if (isPacked) packed.emplace();
-  int64_t arrived = 0;
   const auto unpack = [&](std::string_view piece) {
     // What unpacks to nothing counts, too.
     CheckSize(arrived += std::ssize(piece), 0);

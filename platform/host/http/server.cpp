@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <optional>
 
 #include "base/disk_room.h"
@@ -28,6 +29,8 @@ constexpr size_t kLargeMessage = 4 << 20;
 // An answer that its client has not taken by then waits on the disk, as far as more than this is left.
 constexpr std::chrono::seconds kQuickTaking{1};
 constexpr size_t kMostKept = 64 * 1024;
+// Where the disk has no room, they stay in memory, until they are so much together.
+constexpr size_t kMostWithoutDisk = 32 << 20;
 
 constexpr std::pair<int32_t, std::string_view> kReasons[] = {
     {200, "OK"},
@@ -144,16 +147,25 @@ ComPtr<IStream> MoveToDisk(std::string_view bytes) {
   return Failed(moved) ? nullptr : file;
 }
 
+bool SendFromMemory(HttpConnection& connection, std::string_view bytes) {
+  static std::atomic<size_t> s_kept = 0;
+  const bool hasRoom = s_kept.fetch_add(bytes.size()) < kMostWithoutDisk;
+  const bool sent = hasRoom && connection.Write(bytes);
+  s_kept -= bytes.size();
+  return sent;
+}
+
 // Slow clients may take hours, and there can be thousands of them.
 bool SendBytes(HttpConnection& connection, Variant bytes) {
   std::string_view rest = bytes.Bytes();
   if (rest.size() > kMostKept) rest = connection.WriteWithin(rest, kQuickTaking);
   if (rest.size() <= kMostKept) return connection.Write(rest);
   const ComPtr<IStream> file = MoveToDisk(rest);
+  if (!file) return SendFromMemory(connection, rest);
   const uint64_t size = rest.size();
   bytes = {};
   if (size >= kLargeMessage) malloc_trim(0);
-  return file && SendFile(connection, file, size);
+  return SendFile(connection, file, size);
 }
 
 bool Send(HttpConnection& connection, HttpAnswer answer, bool withBody, bool staysConnected) {
