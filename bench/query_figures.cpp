@@ -129,7 +129,7 @@ Reading EightWorkers(benchmark::State& rounds) {
     return Throughput(threads, [&](int thread, int window) { readers[thread].PointsAsJson(head, WindowAt(window)); });
   };
   // Starts the workers, and lets every connection map the file's pages.
-  for (int round = 0; round < 3; ++round) ofService(eight), ofService(one), ofBare(kWorkers);
+  for (int round = 0; round < 15; ++round) ofService(eight), ofService(one), ofBare(kWorkers);
   const Race race = RunInTurn(
       rounds, [&] { return ofService(eight) / ofService(one); }, [&] { return ofBare(kWorkers) / ofBare(1); });
   return {race.service, Format("8 bare threads reach %.2f times one", race.bare)};
