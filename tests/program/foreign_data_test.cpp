@@ -41,7 +41,7 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
       {"mayor's trees.txt", "name;stop_lat;stop_lon;height;planted\nOak;51,1;13,7;7,5;2024-05-01\n",
        "SELECT name, ST_X(geom), height, planted FROM \"mayor's trees\"", "Oak,13.7,7.5,2024/05/01"},
       {"codes.csv", lateText, "SELECT code FROM codes WHERE id = 8", "32a"},
-      {"wells.csv", "fid,geom,phone,lon,lat\nA7,0101,+4935112345,13.7,51.1\n",
+      {"wells.csv", "fid,geom,phone,lon,lat\nA7,0101,+4935112345,+13.7,+51.1\n",
        "SELECT fid, geom, 'T' || phone, ST_X(geom_) FROM wells", "A7,\"0101\",T+4935112345,13.7"},
       {"words.tsv", "name\tkind\nOak\ttree\n", "SELECT name, kind FROM words", "Oak,tree"},
       {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number || '' FROM metres",

@@ -10,15 +10,17 @@ namespace kelvo {
 void NumberSurvey::Add(std::string_view text) {
   if (hasText || (text = Trim(text)).empty()) return;
   hasValues = true;
-  // Postal codes, serial numbers and those of telephones would not survive as numbers.
+  // Postal codes and serial numbers would not survive as numbers.
   const std::string_view digits = text.substr(text[0] == '-');
   const bool hasLeadingZero = digits.size() > 1 && digits[0] == '0' && digits[1] >= '0' && digits[1] <= '9';
   double number = NAN;
-  if (hasLeadingZero || text[0] == '+') {
+  if (hasLeadingZero) {
     hasText = true;
   } else if (const std::optional<int64_t> integer = ParseInteger(text)) {
     number = static_cast<double>(*integer);
     hasLongIntegers |= std::abs(number) >= 0x1p53;
+    // That of a telephone. Coordinates have a plus and fractions.
+    hasText = text[0] == '+';
   } else {
     number = ParseNumber(text).value_or(NAN);
     hasFractions = true;
