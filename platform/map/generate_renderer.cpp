@@ -28,7 +28,7 @@ void AddValueClass(const TableInfo& table, std::span<const Field> fields, const 
     const Field& field = fields[i];
     Variant value = CellToVariant(cells[i], field);
     values.push_back(value.IsNothing() ? kNullClassValue : value.AsText());
-    const String name = NameOfCode(table, table.fields.Find(field.name), subtype, value);
+    const String name = NameOfCode(table, table.fields.Find(field.name), subtype, CellToVariant(row[i], field));
     if (zone && cells[i].kind == Cell::Date) value = Variant::FromDate(ToDate(zone->FromUtc(cells[i].i)));
     labels.push_back(!name.empty() ? name : value.IsNothing() ? values.back() : value.AsText());
   }

@@ -98,6 +98,9 @@ TEST(TimeZones, TheSchemaSpeaksOfDatesAsTheRowsDo) {
   service.Ask("layers/0", "addFeatures", R"({"features": [{"attributes": {}}, {"attributes": {"seen": 1719828000000}},
                                                           {"attributes": {"seen": 1719835200000}}]})");
   EXPECT_THAT(Rows(visits, "seen"), testing::ElementsAre("2024-07-01 12:00:00", "2024-07-01 12:00:00"));
+  const Answer renderer = service.Ask("layers/0", "generateRenderer",
+                                      R"({"classificationDef": {"type": "uniqueValues", "fields": ["seen"]}})");
+  EXPECT_EQ(renderer.At("classes/0/label"), "2024-07-01T12:00:00") << renderer.body;
 }
 
 struct Visit {
