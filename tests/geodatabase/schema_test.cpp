@@ -78,10 +78,13 @@ TEST(ForeignReferences, ATableWithoutOneIsNeitherCoarseNorTakenForTheGlobe) {
       R"(EXTENSION["PROJ4_GRIDS","absent.gsb"]],PRIMEM["Greenwich",0],UNIT["degree",0.0174532925199433]],)"
       R"(PROJECTION["Mercator_1SP"],PARAMETER["central_meridian",9],UNIT["metre",1]])";
   const auto database = TestGeodatabase::Foreign(
-      "INSERT INTO gpkg_spatial_ref_sys VALUES('National', 100, 'NONE', 100, '" + lost + "', '');" +
+      "INSERT INTO gpkg_spatial_ref_sys VALUES('National', 100, 'NONE', 100, '" + lost +
+      "', ''), "
+      "('Site', 101, 'NONE', 101, 'LOCAL_CS[\"Site\",UNIT[\"metre\",1]]', '');" +
       ForeignFeatures("national", "POINT", "name TEXT", 100) + ForeignFeatures("degrees", "POINT", "name TEXT", 0) +
-      ForeignFeatures("metres", "POINT", "name TEXT", -1) +
-      "UPDATE gpkg_contents SET min_x = 9, max_x = 10, min_y = 50, max_y = 51 WHERE table_name = 'degrees';"
+      ForeignFeatures("metres", "POINT", "name TEXT", -1) + ForeignFeatures("beside", "POINT", "name TEXT", 0) +
+      ForeignFeatures("site", "POINT", "name TEXT", 101) +
+      "UPDATE gpkg_contents SET min_x = 9, max_x = 10, min_y = 50, max_y = 51 WHERE table_name IN ('degrees', 'site');"
       "UPDATE gpkg_contents SET min_x = 900, max_x = 1000, min_y = 50, max_y = 51 WHERE table_name = 'metres';");
   const auto referenceOf = [&](const char* name) { return database.Open(name)->GetSpatialReference(); };
   EXPECT_EQ(referenceOf("degrees")->Tolerance().xy, Reference(kWgs84)->Tolerance().xy);
@@ -91,7 +94,7 @@ TEST(ForeignReferences, ATableWithoutOneIsNeitherCoarseNorTakenForTheGlobe) {
   EXPECT_EQ(ReasonUnreadable(referenceOf("degrees")), "");
   Shape point = ShapeOf(Point(9, 50));
   point.reference = Reference(kWgs84);
-  for (const char* lostOne : {"national", "metres"}) {
+  for (const char* lostOne : {"national", "metres", "beside", "site"}) {
     EXPECT_EQ(Guarded([&] { Project(&point, referenceOf(lostOne)); }), E_INVALIDARG) << lostOne;
   }
   EXPECT_TRUE(Project(&point, referenceOf("degrees")));

@@ -130,5 +130,17 @@ TEST_F(Story, AFileOfOthersIsLoadedEditedTakenAlongRenewedAndHandedOutWhole) {
   }
 }
 
+TEST_F(Story, MetresThatNameNoReferenceAreAlsoDrawnInTheField) {
+  const path source = folder.Path() / "data.csv";
+  WriteWholeFile(source, "name,WKT\nHall,POINT (566300 5889200)\n");
+  Convert(source);
+  Prepare(R"("history": "branches")");
+  Serve();
+  FieldCopy copy = TakeReplica({{"layerQueries", R"({"0": {"queryOption": "all"}})"}});
+  copy.Run("INSERT INTO data(name, geom) SELECT 'Shed', geom FROM data");
+  Synchronise(copy);
+  EXPECT_EQ(Values(0, "name"), "Hall,Shed");
+}
+
 }  // namespace
 }  // namespace kelvo::test

@@ -7,6 +7,7 @@
 #include "geodatabase/attachments.h"
 #include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/row_mapper.h"
+#include "geodatabase/schema/stored_reference.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/store/write_plan.h"
 #include "geodatabase/table.h"
@@ -62,9 +63,8 @@ SentRows::SentRows(const DeltaReader& delta, const Share& share, Change kind, IS
   if (!m_table) return;
   const DatasetEntryPtr entry = m_table->Entry();
   m_srsId = entry->srsId;
-  m_reference = IsUsable(entry->reference) ? entry->reference.Get()
-                : otherwise                ? otherwise
-                                           : share.entry->reference.Get();
+  const bool isNamed = IsUsable(entry->reference) && schema::NamesReference(m_table->GetStore().Connection(), m_srsId);
+  m_reference = isNamed ? entry->reference.Get() : otherwise ? otherwise : share.entry->reference.Get();
   m_reference = WithTransformationsOf(otherwise, m_reference);
 
   const Fields& columns = entry->table->fields;

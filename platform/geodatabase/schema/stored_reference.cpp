@@ -59,14 +59,18 @@ ComPtr<ISpatialReference> ReadSrs(SqliteConnection& connection, int32_t srsId, I
   return UnreadableReference(String(row.Text(3)), reason);
 }
 
-// Whether all of its numbers could be longitudes and latitudes. In an empty layer, which has no extent, the first will
-// be: clients that know of no reference draw in degrees.
-bool LiesOnGlobe(SqliteConnection& connection, const String& table) {
-  return QueryNumber(connection,
-                     "SELECT 1 FROM gpkg_contents WHERE table_name = ? COLLATE NOCASE AND "
-                     "coalesce(min_x, 0) >= -360 AND coalesce(max_x, 0) <= 360 AND coalesce(min_y, 0) >= -90 AND "
-                     "coalesce(max_y, 0) <= 90",
-                     table) != 0;
+// Whether the numbers of a layer that names no reference may be longitudes and latitudes. An empty layer goes by the
+// others that name none, and if there is no other its first numbers will be: clients that know of no reference draw in
+// degrees. A local reference, as a building site has it, is in metres.
+bool MayBeDegrees(SqliteConnection& connection, const DatasetEntry& entry) {
+  return QueryNumber(connection, R"(
+      SELECT NOT EXISTS (SELECT 1 FROM gpkg_spatial_ref_sys
+          WHERE srs_id = ?2 AND srs_id > 0 AND definition COLLATE NOCASE NOT IN ('', 'undefined'))
+        AND coalesce((SELECT min_x >= -360 AND max_x <= 360 AND min_y >= -90 AND max_y <= 90 FROM gpkg_contents
+          WHERE min_x NOT NULL AND (table_name = ?1 COLLATE NOCASE OR srs_id IN
+            (SELECT srs_id FROM gpkg_spatial_ref_sys WHERE definition COLLATE NOCASE IN ('', 'undefined')))
+          ORDER BY table_name = ?1 COLLATE NOCASE DESC, 1 LIMIT 1), 1))",
+                     entry.tableName, entry.srsId) != 0;
 }
 
 // Numbers in metres, which nobody may take for longitudes.
@@ -91,7 +95,7 @@ void CompleteReference(SqliteConnection& connection, DatasetEntry* entry) {
   }
   const bool isUnknown = !IsUsable(entry->reference) && ReasonUnreadable(entry->reference).empty();
   if (!isUnknown) return;
-  if (LiesOnGlobe(connection, entry->tableName)) {
+  if (MayBeDegrees(connection, *entry)) {
     entry->reference = FindReference(kWgs84);
   } else {
     entry->reference = WithTolerances(MissingReference(connection, entry->tableName), entry->reference->Tolerance());
