@@ -22,7 +22,7 @@ bool AsksMore(const TableInfo& present, const TableInfo& wanted, int position) {
 }
 
 // Empty when the field can hold the value.
-String Objection(const TableInfo& wanted, int position, int32_t subtype, const Variant& stored) {
+String Objection(const Field& before, const TableInfo& wanted, int position, int32_t subtype, const Variant& stored) {
   const Field& field = wanted.fields[position];
   if (stored.IsNothing()) {
     return field.nullable || field.type == FieldType::GlobalID ? "" : "no value, though it needs one";
@@ -30,6 +30,11 @@ String Objection(const TableInfo& wanted, int position, int32_t subtype, const V
   const auto has = [&](const String& fault) { return Format("the value '%s', %s", stored.AsText(), fault); };
   const std::optional<Variant> value = FitValue(stored, field.type);
   if (!value) return has(Format("which is no %s", WordOf(kFieldTypes, field.type)));
+  // Only a column that declares no type keeps such a number beside fractions.
+  const bool isDeclaredAnew = field.type != before.type && !before.isLoose;
+  if (isDeclaredAnew && CellKindOf(field.type) == Cell::Real && value->IsInteger()) {
+    return has(Format("which %s would round", WordOf(kFieldTypes, field.type)));
+  }
   if (field.type == FieldType::String && field.length > 0 &&
       std::cmp_greater(CountChars(value->Text()), field.length)) {
     return has(Format("which is longer than %d", field.length));
@@ -48,7 +53,7 @@ void CheckValues(ITable* table, const TableInfo& wanted, const std::vector<int>&
     const Variant code = hasCode ? valueOf(wanted.subtypeField) : Variant();
     const auto subtype = code.IsNothing() ? wanted.defaultSubtype : static_cast<int32_t>(code.Integer());
     for (const int position : positions) {
-      const String objection = Objection(wanted, position, subtype, valueOf(position));
+      const String objection = Objection(present->fields[position], wanted, position, subtype, valueOf(position));
       if (objection.empty()) continue;
       FailAt(place, Format("In row %d of '%s' the field '%s' has %s.", row->Id(), present->name,
                            wanted.fields[position].name, objection));

@@ -121,6 +121,8 @@ TEST(Plan, GivesATableThatHasAllElseItsSpatialIndex) {
   Prepare(data, kTrees);
   EXPECT_EQ(GdalScript(data.Path(), "print(data.ExecuteSQL(\"SELECT DisableSpatialIndex('trees', 'geom')\")[0][0])"),
             "1\n");
+  // As when it was dropped by hand.
+  data.Sql("INSERT INTO gpkg_extensions VALUES('trees', 'geom', 'gpkg_rtree_index', '', 'write-only')");
   EXPECT_THAT(Prepare(data, kTrees), ElementsAre("trees: spatial index"));
   EXPECT_THAT(Prepare(data, kTrees), IsEmpty());
 }
@@ -173,12 +175,12 @@ TEST(Plan, TakesInKeysAndLinksOfAnotherProgram) {
 }
 
 TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
-  const auto data =
-      TestGeodatabase::Foreign(ForeignFeatures("wells", "POINT", "name TEXT, depth INTEGER, code TEXT, uuid TEXT") +
-                               ForeignTable("visits", "well TEXT") + ForeignTable("old", "kind TEXT") + R"(
+  const auto data = TestGeodatabase::Foreign(
+      ForeignFeatures("wells", "POINT", "name TEXT, depth INTEGER, code TEXT, uuid TEXT") +
+      ForeignTable("visits", "well TEXT, serial INTEGER") + ForeignTable("old", "kind TEXT") + R"(
       INSERT INTO wells(name, depth, code, uuid) VALUES ('Old', 12, 'a', '0A1B2C3D-0000-4000-8000-00000000000A'),
         (NULL, 99999, 'a', '0A1B2C3D-0000-4000-8000-00000000000A');
-      INSERT INTO visits(well) VALUES ('a'), ('a');
+      INSERT INTO visits(well, serial) VALUES ('a', 9007199254740993), ('a', 1);
       INSERT INTO old(kind) VALUES ('x'))");
   Prepare(data, R"({"domains": [{"name": "kinds", "type": "String", "range": ["a", "z"]}],
     "tables": [{"name": "old", "history": "versions", "fields": [{"name": "kind", "domain": "kinds"},
@@ -231,6 +233,8 @@ TEST(Plan, ThatIsRefusedNamesPlaceAndReasonAndLeavesTheFile) {
       {field(R"("name": "depth", "type": "String")"), "the type of 'depth' cannot be changed so: make a new field"},
       {field(R"("name": "name", "length": 5, "default": "no name")"), "the default of 'name' is longer than 5"},
       {R"({"tables": [{"name": "old", "fields": [{"name": "size", "type": "String"}]}]})", "the type of 'size' cannot"},
+      {R"({"tables": [{"name": "visits", "fields": [{"name": "serial", "type": "Double"}]}]})",
+       "'9007199254740993', which Double would round"},
       {field(R"("name": "uuid", "type": "GlobalID")"), "The key 'uuid' of 'wells' has the value"},
       {field(R"("name": "owner", "type": "String", "nullable": false)"), "'owner' needs a default"},
       {R"({"relationships": [{"name": "r", "origin": "x"}]})", "relationships[0].origin: There is no table 'x'"},

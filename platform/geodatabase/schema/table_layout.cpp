@@ -120,8 +120,9 @@ void CreateSpatialIndex(SqliteConnection& connection, const String& table, const
   const String name = SpatialIndexName(table, column);
   CreateTree(connection, name);
   CreateSpatialTriggers(connection, table, name, column, info.fields[info.objectId].name);
+  // Who drops an index by hand leaves its row.
   connection.Execute(
-      "INSERT INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
+      "INSERT OR IGNORE INTO gpkg_extensions(table_name, column_name, extension_name, definition, scope) "
       "VALUES(?, ?, 'gpkg_rtree_index', 'http://www.geopackage.org/spec130/#extension_rtree', 'write-only')",
       table, column);
 }
