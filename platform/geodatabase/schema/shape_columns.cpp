@@ -4,6 +4,7 @@
 #include <span>
 
 #include "geodatabase/schema/schema_batch.h"
+#include "geodatabase/schema/table_definition.h"
 
 namespace kelvo::schema {
 namespace {
@@ -34,24 +35,13 @@ void Announce(SqliteConnection& connection, std::string_view table, std::string_
       table, column, Format("gpkg_geom_%s", type));
 }
 
-// Where the type of the column stands in a CREATE TABLE statement, however its name is quoted.
-size_t FindDeclaredType(std::string_view sql, std::string_view column, std::string_view type) {
-  for (size_t at = 1; at < sql.size(); ++at) {
-    if (!StartsWithNoCase(sql.substr(at), type)) continue;
-    const std::string_view before = sql.substr(0, sql.find_last_not_of(" \t\r\n\"'`]", at - 1) + 1);
-    if (before.size() < at && EndsWithNoCase(before, Replace(column, "\"", "\"\""))) return at;
-  }
-  return sql.npos;
-}
-
 // SQLite has no statement for it. Where the table says BLOB, the record of GeoPackage is enough.
 void Redeclare(SqliteConnection& connection, std::string_view table, std::string_view column, std::string_view former,
                std::string_view type) {
-  String sql =
+  const String before =
       connection.QueryValue<String>("SELECT sql FROM sqlite_master WHERE name = ? COLLATE NOCASE", table).value_or("");
-  const size_t at = FindDeclaredType(sql, column, former);
-  if (at == sql.npos) return;
-  sql.replace(at, former.size(), type);
+  const String sql = RetypeInSql(before, column, former, type);
+  if (sql == before) return;
   const int64_t version = QueryNumber(connection, "PRAGMA schema_version");
   WriteSchema(connection, [&] {
     connection.Execute("UPDATE sqlite_master SET sql = ? WHERE name = ? COLLATE NOCASE", sql, table);

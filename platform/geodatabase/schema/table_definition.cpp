@@ -366,6 +366,14 @@ String DefaultClause(const String& sql) {
   return Format(isWord ? " DEFAULT %s" : " DEFAULT (%s\n)", sql);
 }
 
+String RetypeInSql(String sql, std::string_view column, std::string_view former, std::string_view type) {
+  const std::optional<ColumnPlace> place = FindColumn(sql, column);
+  const size_t size = place ? place->typeEnd - place->type : 0;
+  if (size > 0 && EqualNoCase(std::string_view(sql).substr(place->type, size), former))
+    sql.replace(place->type, size, type);
+  return sql;
+}
+
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after) {
   String renamed;
   size_t copied = 0;

@@ -40,6 +40,9 @@ String DefaultClause(const String& sql);
 // What a name or text in SQL says, with or without quotes.
 String Unquoted(std::string_view word);
 
+// The SQL of a table with another type for a column, if that is declared as `former`.
+String RetypeInSql(String sql, std::string_view column, std::string_view former, std::string_view type);
+
 // SQL with a name in place of another, wherever it stands for itself.
 String RenameInSql(std::string_view sql, std::string_view before, std::string_view after);
 
