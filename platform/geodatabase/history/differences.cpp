@@ -5,8 +5,8 @@
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/part_links.h"
-#include "geodatabase/objects3d/layout.h"
 #include "geodatabase/row_lineage.h"
+#include "geodatabase/schema/asset_tables.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
 

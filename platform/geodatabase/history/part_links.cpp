@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/history_state.h"
-#include "geodatabase/objects3d/layout.h"
+#include "geodatabase/schema/asset_tables.h"
 
 namespace kelvo::history {
 namespace {

@@ -8,7 +8,7 @@
 #include "geodatabase/history/image_index.h"
 #include "geodatabase/history/merging.h"
 #include "geodatabase/history/parts.h"
-#include "geodatabase/objects3d/layout.h"
+#include "geodatabase/schema/asset_tables.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/write_plan.h"
 

@@ -7,7 +7,7 @@
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/unique_keys.h"
-#include "geodatabase/objects3d/layout.h"
+#include "geodatabase/schema/asset_tables.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/global_ids.h"
 #include "geodatabase/schema/key_triggers.h"

@@ -12,14 +12,7 @@ using namespace objects3d;
 
 namespace {
 
-constexpr char kAssetsSuffix[] = "__assets", kMapsSuffix[] = "__assetmaps", kRelationshipSuffix[] = "__has_assetmaps";
-constexpr char kAngleColumn[] = "kelvo3do_angle";
-
-String NameBeside(const String& features, const char* suffix) { return Replace(features, ".", "_") + suffix; }
-
-bool IsMultipatchClass(const TableInfo& info) {
-  return info.shape >= 0 && info.fields[info.shape].geometryType == GeometryType::MultiPatch;
-}
+constexpr char kRelationshipSuffix[] = "__has_assetmaps";
 
 TableInfo WithPlacement(TableInfo info) {
   Placement any;
@@ -76,15 +69,6 @@ void objects3d::ForEachPlacementColumn(Placement& placement,
     }
   }
   visit(kAngleColumn, placement.angle);
-}
-
-AssetTables objects3d::FindAssetTables(const Catalogue& catalogue, const DatasetEntry& features) {
-  if (!features.table || !IsMultipatchClass(*features.table) || features.table->fields.Find(kAngleColumn) < 0)
-    return {};
-  AssetTables tables{catalogue.Find(NameBeside(features.name, kAssetsSuffix)),
-                     catalogue.Find(NameBeside(features.name, kMapsSuffix))};
-  const auto isTable = [](const DatasetEntryPtr& entry) { return entry && entry->table; };
-  return isTable(tables.assets) && isTable(tables.maps) ? tables : AssetTables();
 }
 
 bool Make3DObjectClass(ITable* features) {

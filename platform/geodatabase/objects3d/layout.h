@@ -2,7 +2,7 @@
 
 #include "com/work.h"
 #include "geodatabase/objects3d.h"
-#include "geodatabase/schema/catalogue.h"
+#include "geodatabase/schema/asset_tables.h"
 
 // The tables and columns of a class of 3D objects.
 namespace kelvo::objects3d {
@@ -11,7 +11,7 @@ namespace kelvo::objects3d {
 inline constexpr char kAssetHash[] = "AssetHash", kAssetType[] = "AssetType", kStored[] = "Stored",
                       kAssetData[] = "AssetData";
 // Of <class>__assetmaps; all of them stand in ForEachMapColumn.
-inline constexpr char kGlobalId[] = "GlobalId", kParentGlobalId[] = "ParentGlobalId";
+inline constexpr char kGlobalId[] = "GlobalId";
 
 void ForEachMapColumn(auto& mapping, auto&& visit) {
   visit(kGlobalId, FieldType::GlobalID, mapping.globalId);
@@ -29,14 +29,5 @@ void ForEachMapColumn(auto& mapping, auto&& visit) {
 
 // Of the class itself.
 void ForEachPlacementColumn(Placement& placement, const Work<void(const String& name, double& value)>& visit);
-
-struct AssetTables {
-  explicit operator bool() const { return assets != nullptr; }
-
-  DatasetEntryPtr assets, maps;
-};
-
-// Both null for a dataset that is no class of 3D objects.
-AssetTables FindAssetTables(const Catalogue& catalogue, const DatasetEntry& features);
 
 }  // namespace kelvo::objects3d

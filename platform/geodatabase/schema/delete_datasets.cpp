@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "geodatabase/objects3d/layout.h"
+#include "geodatabase/schema/asset_tables.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/control_rows.h"
