@@ -174,6 +174,16 @@ TEST(SavedLayers, NeedNoKey) {
   EXPECT_THAT(Rows(data.Open("notes"), "object_id, text"), ElementsAre("1|first", "2|second", "3|third"));
 }
 
+TEST(SavedLayers, HaveOtherRowsWhereNothingIsSaidOfTheSame) {
+  const PlannedGeodatabase data(kOffice);
+  Insert(data.Open("notes"), {});
+  data.Sql("DROP TABLE notes");
+  data.Sql("CREATE TABLE notes(fid INTEGER PRIMARY KEY, text TEXT, author TEXT)");
+  data.Sql("INSERT INTO notes(author) VALUES ('ida')");
+  FollowOthers(data.Get());
+  EXPECT_THAT(Rows(data.Open("notes"), "object_id, author"), ElementsAre("2|ida"));
+}
+
 TEST(SavedLayers, FollowAValueThatDoesNotFitAndKeepACode) {
   const PlannedGeodatabase data(kOffice);
   AddLots(data);

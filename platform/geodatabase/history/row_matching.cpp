@@ -43,7 +43,9 @@ RowMatcher::RowMatcher(SqliteConnection& connection, String partners, std::vecto
       m_z(comparesZ ? tolerances.z : 0) {}
 
 void RowMatcher::AddRows(const String& sql) {
-  for (SqliteStatement row(m_connection, sql); row.Next();) m_rows.push_back({Hash(row, 1), row.Integer(0), 0});
+  for (SqliteStatement row(m_connection, sql); row.Next();) {
+    if (const uint64_t hash = Hash(row, 1)) m_rows.push_back({hash, row.Integer(0), 0});
+  }
   std::ranges::stable_sort(m_rows, {}, &NewRow::hash);
   m_left = m_rows.size();
 }
@@ -65,8 +67,10 @@ void RowMatcher::Match(const String& sql) {
 
 uint64_t RowMatcher::Hash(const SqliteStatement& row, int first) {
   uint64_t hash = 0;
+  bool saysNothing = true;
   for (size_t i = 0; i < m_columns.size(); ++i) {
     const int column = first + static_cast<int>(i);
+    saysNothing = saysNothing && row.IsNull(column);
     if (m_columns[i].type == FieldType::Geometry) {
       hash = Mix(hash, BytesOfValue(HashShape(row.Blob(column))));
       continue;
@@ -75,7 +79,7 @@ uint64_t RowMatcher::Hash(const SqliteStatement& row, int first) {
     const bool isText = cell.kind == Cell::Text || cell.kind == Cell::Blob;
     hash = Mix(hash + cell.kind, isText ? cell.View() : BytesOfValue(cell.i));
   }
-  return hash;
+  return saysNothing ? 0 : hash;
 }
 
 uint64_t RowMatcher::HashShape(std::string_view stored) {

@@ -32,6 +32,7 @@ class RowMatcher {
     size_t taken;
   };
 
+  // 0 for a row that says nothing: it is the same as no other.
   uint64_t Hash(const SqliteStatement& row, int first);
   uint64_t HashShape(std::string_view stored);
 
