@@ -195,6 +195,14 @@ TEST(SavedLayers, FollowAValueThatDoesNotFitAndKeepACode) {
   EXPECT_THAT(Rows(lots, "floors"), ElementsAre("two", "3", "4", "007"));
 }
 
+TEST(SavedLayers, MayHaveDatesOfOtherZones) {
+  const PlannedGeodatabase data(kOffice);
+  AddLots(data);
+  SaveOver(data, R"(rows[0]["created"] = "2020/05/01 12:00:00+02")");
+  FollowOthers(data.Get());
+  EXPECT_EQ(data.Sql("SELECT created FROM lots")[0], "2020-05-01T10:00:00.000Z");
+}
+
 TEST(SavedLayers, TellOfTheValuesOfANewColumn) {
   const PlannedGeodatabase data(kOffice);
   AddLots(data);

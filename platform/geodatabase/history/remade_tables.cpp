@@ -522,8 +522,8 @@ String ValueFor(const Field& field, std::string_view column) {
                                                          : nullptr;
   if (!form) return String(column);
   return Fill(
-      "iif($column LIKE '____/__/__%', coalesce(strftime('$form', replace(replace($column, '/', '-'), '+00', "
-      "'+00:00')), $column), $column)",
+      "iif($column LIKE '____/__/__%', coalesce(strftime('$form', replace($column, '/', '-') || "
+      "iif($column GLOB '*:*[-+][0-9][0-9]', ':00', '')), $column), $column)",
       {{"column", column}, {"form", form}});
 }
 
