@@ -132,9 +132,10 @@ class TableCopy {
       copies += ", c." + QuoteName(column.name);
     }
     // A global id that no row had is one that was given since.
-    const String isNewId = m_globalIds.empty() ? "0"
-                                               : Sql("$guid NOT IN (SELECT guid FROM $rows)",
-                                                     {{"guid", schema::GuidInOurForm(m_globalIds)}});
+    const String isNewId = m_globalIds.empty()
+                               ? "0"
+                               : Sql("$given <> i.guid AND $guid NOT IN (SELECT guid FROM $rows)",
+                                     {{"given", m_globalIds}, {"guid", schema::GuidInOurForm(m_globalIds)}});
     return QueryNumber(m_connection, Sql(R"(
         SELECT (SELECT count(*) FROM $copy) = (SELECT count(*) FROM $T) AND NOT EXISTS (
           SELECT 1 FROM $T t LEFT JOIN $rows i ON i.row = $row LEFT JOIN $copy c ON c.$key = i.id
@@ -285,6 +286,15 @@ class TableCopy {
       if (EqualNoCase(name, m_history.globalIdName)) m_globalIds = value;
       m_columns.push_back(std::move(column));
     }
+    AddFilledColumns();
+    for (Column& column : m_columns) {
+      if (IsUnique(column)) column.definition += " UNIQUE";
+    }
+    std::ranges::stable_sort(m_columns, {}, &Column::place);
+  }
+
+  // Those that the service fills.
+  void AddFilledColumns() {
     const String& globalId = m_history.globalIdName;
     if (!globalId.empty() && m_globalIds.empty()) AddMissing(globalId, "");
     for (Column& column : m_columns) {
@@ -296,10 +306,6 @@ class TableCopy {
                               : HasImages(column.name) ? Sql(lastImage, {{"image", QuoteName("c_" + column.name)}})
                                                        : "NULL");
     }
-    for (Column& column : m_columns) {
-      if (IsUnique(column)) column.definition += " UNIQUE";
-    }
-    std::ranges::stable_sort(m_columns, {}, &Column::place);
   }
 
   // The images have the shapes under their former name, so another column that has it by now takes one of its own.

@@ -17,8 +17,8 @@ bool IsLogQuiet(const String& file, std::chrono::milliseconds time = std::chrono
 // GDAL tells the number of a layer's rows once it has written them all. It is silent while it makes the spatial index,
 // for a minute with three million rows; after five it was killed.
 bool IsMarkedAsUnfinished(Store& store, const DatasetEntry& entry);
-// What this process has seen of a table that was made anew: true once its highest row id has stood still for a second,
-// and after a minute in any case, since a program that never stops must not close a layer.
+// What this process has seen of a table that was made anew and is not so marked: true once its highest row id has stood
+// still for a second, and after a minute in any case, since a program that never stops must not close a layer.
 bool IsTableFinished(Store& store, const DatasetEntry& entry);
 // Whether the others let go of the file: nobody has written it for a second, or only our own clients do. They may have
 // made these tables anew.

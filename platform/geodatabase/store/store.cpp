@@ -300,14 +300,13 @@ void Store::FindTablesInMaking() {
   m_inMaking.clear();
   const String& file = m_options.file;
   if (m_readOnly || m_options.alone || m_options.untrusted) return;
-  const auto note = [&](int32_t dataset) {
-    if (!IsLongInMaking(file, dataset)) m_inMaking.insert(dataset);
-  };
   for (const DatasetEntry* entry : FindRemadeTables()) {
-    IsMarkedAsUnfinished(*this, *entry) ? void(m_inMaking.insert(entry->id)) : note(entry->id);
+    if (IsMarkedAsUnfinished(*this, *entry) || !IsLongInMaking(file, entry->id)) m_inMaking.insert(entry->id);
   }
   if (m_catalogue->absent.empty() || IsLogQuiet(file, std::chrono::minutes(1))) return;
-  for (const auto& [name, dataset] : m_catalogue->absent) note(dataset);
+  for (const auto& [name, dataset] : m_catalogue->absent) {
+    if (!IsLongInMaking(file, dataset)) m_inMaking.insert(dataset);
+  }
 }
 
 // The next unit of work would do it by itself; this begins one for nothing else.
