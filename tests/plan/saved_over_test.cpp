@@ -85,6 +85,15 @@ TEST(SavedOver, TheNewDataSayWhereALayerLiesAndItsPastFollows) {
             "Elm |Ash |||");
 }
 
+TEST(SavedOver, ALayerRoundItsOwnOriginIsNotTakenForDegreesWhenTheNewDataNameNoReference) {
+  const PlannedGeodatabase data(kParks);
+  Insert(data.Open("parks"), {{"name", "Elm"}, {"shape", Box(0, 0, 10, 5)}});
+  SaveOver(data, Write(data, "SELECT name, shape FROM parks"), {"-a_srs", "NONE"});
+  const auto saved = data.Open("parks");
+  EXPECT_EQ(saved->GetSpatialReference()->Code(), 25832);
+  EXPECT_EQ(saved->Count({.geometry = BoxIn(25832, 1, 1, 2, 2)}), 1);
+}
+
 TEST(SavedOver, ALayerOfATopologyStaysInItsReference) {
   const PlannedGeodatabase data(R"({"history": "branches", "spatialReference": 25832, "tables": [
       {"name": "parks", "geometry": "Polygon"}], "topologies": [{"name": "cover", "rules": [

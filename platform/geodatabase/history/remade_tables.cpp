@@ -190,11 +190,20 @@ class TableCopy {
     return isSame ? nullptr : former;
   }
 
+  // As the numbers of a building site are, which has an origin of its own.
+  bool HadNumbersLikeDegrees() const {
+    const String shape = NameOfType(m_known, FieldType::Geometry);
+    return HasImages(shape) && QueryNumber(m_connection, Sql(R"(
+        SELECT min(ST_MinX($image)) >= -360 AND max(ST_MaxX($image)) <= 360 AND min(ST_MinY($image)) >= -90
+          AND max(ST_MaxY($image)) <= 90 FROM $H)",
+                                                             {{"image", QuoteName("c_" + shape)}})) != 0;
+  }
+
   // A shapefile has often lost its .prj. Degrees are no metres, though.
   bool NamesNoReference(ISpatialReference* former) const {
     if (!IsUsable(former) || schema::NamesReference(m_connection, m_entry.srsId)) return false;
     const bool mayBeDegrees = IsUsable(m_entry.reference);
-    return mayBeDegrees == (former->Kind() == ReferenceKind::Geographic) ||
+    return mayBeDegrees == (former->Kind() == ReferenceKind::Geographic) || (mayBeDegrees && HadNumbersLikeDegrees()) ||
            QueryNumber(m_connection, Sql("SELECT EXISTS (SELECT 1 FROM $T)")) == 0;
   }
 
