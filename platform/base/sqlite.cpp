@@ -7,7 +7,7 @@
 
 #include "base/deadline.h"
 #include "base/log.h"
-#include "base/sqlite_journal.h"
+#include "base/sqlite_file_system.h"
 #include "base/sqlite_mapping.h"
 #include "base/text.h"
 
@@ -135,8 +135,8 @@ void SqliteConnection::Open(std::string_view file, SqliteOpen mode, int32_t busy
                      : mode == SqliteOpen::readWrite ? SQLITE_OPEN_READWRITE
                                                      : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
   SqliteConnection opened;
-  const int result = sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX,
-                                     BufferedJournalFileSystem());
+  const int result =
+      sqlite3_open_v2(String(file).c_str(), &opened.m_handle, access | SQLITE_OPEN_NOMUTEX, SqliteFileSystem());
   CheckSqlite(result, opened.m_handle);
   opened.m_busyMilliseconds = busyMilliseconds;
   sqlite3_busy_timeout(opened.m_handle, busyMilliseconds);

@@ -9,6 +9,6 @@ namespace kelvo {
 // That journal holds what a savepoint would restore. Once it has outgrown 64 KB it is a file until the transaction
 // ends, and a loop with a savepoint for each row writes the same stretch of it again and again, which took a third of
 // an edit's time. No crash recovery reads it. Keeping all of it in memory (temp_store) would have no bound.
-const char* BufferedJournalFileSystem();
+const char* SqliteFileSystem();
 
 }  // namespace kelvo

@@ -1,4 +1,4 @@
-#include "base/sqlite_journal.h"
+#include "base/sqlite_file_system.h"
 
 #include <sqlite3.h>
 
@@ -154,7 +154,7 @@ int Open(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* giv
 
 }  // namespace
 
-const char* BufferedJournalFileSystem() {
+const char* SqliteFileSystem() {
   static const char* const name = [] {
     static sqlite3_vfs system = *OwnFileSystem();
     system.zName = "kelvo";
