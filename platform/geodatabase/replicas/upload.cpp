@@ -113,8 +113,13 @@ class TableUpload {
   }
 
   void MeetOtherRows() {
+    FollowUnits();
     TakeBack(Receive(*m_table, m_own.uploaded, m_own.added));
-    // Meanwhile others may have divided or combined the rows whose units an association binds.
+  }
+
+ private:
+  // Meanwhile others may have divided or combined the rows whose units an association binds.
+  void FollowUnits() {
     IdSet associations;
     for (const history::PartLink& link : m_ends) {
       if (!BindsUnits(link)) continue;
@@ -128,7 +133,6 @@ class TableUpload {
     TakeBack(Receive(*m_table, associations, associations, m_scope.Open(m_share, m_own.heard)));
   }
 
- private:
   void TakeBack(const std::vector<Guid>& gone) {
     for (const Guid& id : gone) {
       m_own.toCorrect.insert(GuidText(id));
