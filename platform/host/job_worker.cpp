@@ -35,9 +35,8 @@ constexpr int64_t kLockMilliseconds = 500;
 constexpr TimeLimits kJobLimits = {.milliseconds = 0, .lockMilliseconds = kMillisecondsPerDay};
 // How many jobs run side by side on a machine with fewer cores.
 constexpr unsigned kFewestPlaces = 4;
-// For what nobody can answer just now.
-constexpr int kFurtherTries = 10;
-constexpr int64_t kPauseMilliseconds = 500;
+// For how long, and how often, a job tries what cannot be answered just now.
+constexpr int64_t kTryingMilliseconds = 5'000, kPauseMilliseconds = 500;
 constexpr char kResultUrl[] = "resultUrl";
 
 struct Job {
@@ -210,9 +209,10 @@ Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
         ->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
                  environment);
   };
+  const int64_t lastTry = MonotonicMilliseconds() + kTryingMilliseconds;
   RestResponse response = answer();
   // The server may be about to take in a layer that another program has just saved. Edits might be made twice.
-  for (int tries = 0; tries < kFurtherTries && request.onlyReads && response.Status() == 503; ++tries) {
+  while (request.onlyReads && response.Status() == 503 && MonotonicMilliseconds() < lastTry) {
     SleepFor(kPauseMilliseconds);
     response = answer();
   }

@@ -34,7 +34,7 @@ void ReadMapFacts(ServiceMap& map) {
   LogDetail(kConnect2, "isIndoorsService = %s.", BoolText(map.isIndoorsService));
 }
 
-// A zone in the service's own settings comes before the map's.
+// That of the service's own settings comes before that of the map service's. It counts where the map names none.
 void ChooseDateFieldsZone(GraphicOrvane& service, IPropertySet* mapProperties) {
   ServiceTimeZones& time = service.time;
   if (!time.hasDateFieldsTimeZone) {
