@@ -181,6 +181,25 @@ TEST_F(Units, StayConnectedWhoeverDividesOrCombinesTheirRowsMeanwhile) {
   }
 }
 
+TEST_F(Units, ASubnetworkSourceGoesWhereTheUnitsOfItsRowHaveGone) {
+  const As owner(kAdministrator);
+  for (const auto& [id, from, to] : {std::tuple(11, 1, 2), {12, 3, 5}})
+    Insert(valves, {{"global_id", Id(id)}, {"shape", Point(1, 1)}, {"FIRSTUNIT", from}, {"LASTUNIT", to}});
+  const Branch draft = Branch::Create(data.Get(), "draft");
+  ASSERT_EQ(Edit(kSubnetworks,
+                 Format(R"("adds": [{"attributes": {"NETWORKSOURCEID": %d, "FEATUREGLOBALID": "%s",
+      "SOURCENAME": "a", "SUBNETWORKNAME": "b"}}])",
+                        +kValveSource, Id(12)),
+                 Format(R"(, "gdbVersion": "%s")", draft.Info().name))
+                .Error(),
+            "absent");
+  ASSERT_EQ(Combine(Id(11) + "," + Id(12)).Error(), "absent");
+  const String parts = Parts(Divide(Id(11), "1, 4"));
+  EXPECT_FALSE(draft.Reconcile());
+  draft->Post(kDefaultVersionName);
+  EXPECT_THAT(Rows(data.Open("water_subnetworks"), "FEATUREGLOBALID"), ElementsAre(SplitOnce(parts, ",").second));
+}
+
 TEST_F(Units, AnEdgeThatIsBoundUnitByUnitIsDividedAlike) {
   ASSERT_EQ(Associate({Link(4, kValveSource, 1, kStrandSource, 5), Link(6, kValveSource, 2, kStrandSource, 5)}).Error(),
             "absent");

@@ -455,14 +455,17 @@ void FollowFeature(const Tables& tables, const Tables& known, int64_t subnetwork
     const Guid id = GuidIn(row, kFeatureId);
     const ComPtr<ITable> source = tables.OpenSource(sourceId);
     const Row former = FindRow(known.OpenSource(sourceId), id);
-    if (!former || !UnitsOf(former).IsGiven() || FindRow(source, id)) return;
-    const std::vector<Group> heirs = PartsOf({former, sourceId, id, UnitsOf(former)}, true, UnitsOf(former), source);
-    if (heirs.empty()) return;
+    const Units held = former ? UnitsOf(former) : Units();
+    if (!held.IsGiven() || FindRow(source, id)) return;
+    const std::vector<Group> heirs = PartsOf({former, sourceId, id, held}, true, held, source);
+    // One that has passed them on again is among them.
+    const auto heir = std::ranges::find_if(heirs, [&](const Group& part) { return part.units.Meets(held); });
+    if (heir == heirs.end()) return;
     // Of two at one terminal this one goes with its feature.
-    for (const Row& other : RowsNaming(subnetworks, kSourceId, kFeatureId, sourceId, heirs.front().id)) {
+    for (const Row& other : RowsNaming(subnetworks, kSourceId, kFeatureId, sourceId, heir->id)) {
       if (NumberOf(other, kTerminalId) == NumberOf(row, kTerminalId)) return;
     }
-    PutInto(row, kFeatureId, GuidText(heirs.front().id));
+    PutInto(row, kFeatureId, GuidText(heir->id));
     row->Store();
   });
 }
