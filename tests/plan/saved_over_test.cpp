@@ -110,8 +110,9 @@ TEST(SavedOver, ColumnsAreThoseOfTheNewDataAndThoseThatTheServiceFills) {
   const PlannedGeodatabase data(kParks);
   const auto parks = data.Open("parks");
   for (const char* name : {"Elm", "Ash"}) Insert(parks, {{"name", name}, {"benches", 3}, {"shape", Box(0, 0, 10, 5)}});
-  SaveOver(data, Write(data, "SELECT name, '4' AS trees, shape FROM parks WHERE name = 'Elm'"));
+  SaveOver(data, Write(data, "SELECT name AS NAME, '4' AS trees, shape FROM parks WHERE name = 'Elm'"));
   const auto saved = data.Open("parks");
+  EXPECT_EQ(saved->Info()->fields[saved->Info()->fields.Find("name")].name, "name");
   EXPECT_EQ(saved->Info()->fields.Find("benches"), -1);
   EXPECT_THAT(Rows(saved, "name, trees, label, shape_length, shape_area"), ElementsAre("Elm|4|ELM|30|50"));
   Insert(saved, {{"name", "Oak"}, {"shape", Box(0, 0, 2, 2)}});

@@ -283,6 +283,8 @@ class TableCopy {
         column.name = FindFreeName(name);
       } else if (known != m_known.end()) {
         const Field& field = m_info.fields[position];
+        // Clients know it by that, and shapefiles are often in capitals.
+        column.name = known->first;
         column.definition = schema::ColumnType(field);
         column.value = ValueFor(field, value);
         const String literal = schema::StoredLiteral(field.defaultValue, field.type);
