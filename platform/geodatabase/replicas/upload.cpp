@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/hash.h"
 #include "base/property_set.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
@@ -9,7 +8,7 @@
 #include "geodatabase/history/part_links.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/replicas/exchange.h"
-#include "geodatabase/replicas/sent_rows.h"
+#include "geodatabase/replicas/meant_rows.h"
 #include "geodatabase/row_mapper.h"
 #include "geodatabase/store/observers.h"
 #include "geodatabase/store/row_checks.h"
@@ -55,10 +54,10 @@ class TableUpload {
         m_outcome(outcome),
         m_table(scope.Open(m_share, 0)),
         m_start(scope.Version().GetMoment()),
-        m_store(m_table->GetStore()) {
+        m_store(m_table->GetStore()),
+        m_meant(scope, participant, delta) {
     m_findRow = Format("SELECT %s FROM %s WHERE %s = ?", QuoteName(m_info.fields[m_info.objectId].name),
                        m_table->GetSource().name, QuoteName(m_share.GlobalIdName()));
-    PrepareHistoryLookup();
     ThrowIfFailed(CreatePropertySet(m_attributes.Out()));
     for (const Field& field : m_share.fields) {
       if (const int position = m_info.fields.Find(field.name); TakesValues(m_share, position))
@@ -77,10 +76,10 @@ class TableUpload {
   }
 
   void Apply(Change kind) {
-    if ((kind == Change::Delete || m_own.isWhole) && KnowsWhatClientHad()) FindHeld(kind);
+    m_meant.Prepare(kind);
     SentRows rows(m_delta, m_share, kind, m_reference);
     for (SentRow row; rows.Next(&row);) {
-      if (!row.flaw && !row.former.empty()) Identify(&row);
+      if (!row.flaw && !row.former.empty()) m_meant.Identify(&row);
       // Before it is asked what has become of the insert.
       if (const auto known = m_newIds.find(row.globalId); kind == Change::Update && known != m_newIds.end()) {
         row.former = std::exchange(row.globalId, known->second);
@@ -172,7 +171,7 @@ class TableUpload {
     const String& known = row.former.empty() ? row.globalId : row.former;
     m_own.results.push_back({known, -1, refusal.error.code, refusal.error.text, kind});
     m_outcome.hasRefusals = true;
-    m_outcome.refusesWholeRows |= m_own.isWhole && kind == Change::Insert && FirstSeen(row.globalId) != 0;
+    m_outcome.refusesWholeRows |= m_own.isWhole && kind == Change::Insert && m_meant.FirstSeen(row.globalId) != 0;
     m_outcome.waitingAdds.erase(row.globalId);
     if (kind == Change::Insert && !row.globalId.empty()) m_outcome.refusedAdds.insert(row.globalId);
   }
@@ -212,40 +211,6 @@ class TableUpload {
 
   bool HoldsAttachments() const { return m_share.kind == Share::Kind::Attachments; }
 
-  void PrepareHistoryLookup() {
-    if (m_info.registration == Registration::NotVersioned) return;
-    const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
-    const history::HistoryColumn* globalId = images->FindColumn(images->globalIdName);
-    m_findFirstImage = images->Sql(R"(SELECT coalesce(
-        (SELECT iif(max(born) = 0, -1, max(born)) FROM (
-          SELECT min(+h_from) AS born FROM $H WHERE $image = ?1 AND +h_version IN (0, ?2) GROUP BY +fid)),
-        (SELECT -1 FROM $T WHERE $column = ?1)))",
-                                   {{"image", globalId->inImages}, {"column", globalId->inTable}});
-  }
-
-  // The row that had the text until it was mended; else a new one. The client gets the row under its true id, in place
-  // of its own.
-  void Identify(SentRow* sent) {
-    if (m_info.registration != Registration::NotVersioned) {
-      const history::ClassHistoryPtr images = m_store.History().State().HistoryOf(m_info.id);
-      const history::HistoryColumn* globalId = images->FindColumn(images->globalIdName);
-      SqliteStatement mended(m_store.Connection(),
-                             images->Sql("SELECT r.$column FROM $H h JOIN $T r ON r.$key = h.fid WHERE h.$image = ?",
-                                         {{"column", globalId->inTable}, {"image", globalId->inImages}}),
-                             sent->former);
-      if (mended.Next()) sent->globalId = mended.Text(0);
-    }
-    if (sent->globalId.empty()) sent->globalId = NewIdFor(sent->former);
-  }
-
-  // A repeated upload gives it again, and one after the next answer another.
-  String NewIdFor(std::string_view former) const {
-    Md5 digest;
-    digest.Update(Format("%s %d %d ", m_delta.Header().replica, m_own.generation, m_delta.Header().siblingGen));
-    digest.Update(former);
-    return GuidText(digest.AsGuid());
-  }
-
   // The client has one row of that id, so whatever names it there means this one.
   void FollowNewIds(SentRow* sent) const {
     if (m_outcome.newIds.empty()) return;
@@ -258,51 +223,10 @@ class TableUpload {
     }
   }
 
-  bool KnowsWhatClientHad() const {
-    return m_own.isKnownWhatItHad && m_share.kind == Share::Kind::Class &&
-           m_info.registration != Registration::NotVersioned && m_own.heard > 0 && m_own.heard >= m_info.historySince;
-  }
-
-  // Those that belonged to the client's copy when it last heard.
-  std::set<String> HeldAmong(std::vector<String> globalIds) const {
-    const IdSet then =
-        m_scope.Ids(m_share, m_own.heard, {.keyField = m_share.GlobalIdName(), .keys = std::move(globalIds)});
-    std::set<String> held;
-    m_scope.ForEach(
-        m_share, m_own.heard,
-        {.subFields = QuoteName(m_share.GlobalIdName()), .ids = m_scope.Members(m_share, m_own.heard, then)},
-        [&](const Cell* cells, int64_t, const Projector*) { held.emplace(cells[0].View()); });
-    return held;
-  }
-
-  // All at once: most deletes are of such rows, and those of a whole table.
-  void FindHeld(Change kind) {
-    std::vector<String> globalIds;
-    SentRows rows(m_delta, m_share, kind, nullptr);
-    for (SentRow row; rows.Next(&row);) {
-      if (!row.globalId.empty()) globalIds.push_back(row.globalId);
-    }
-    if (!globalIds.empty()) m_held = HeldAmong(std::move(globalIds));
-  }
-
-  // Whether the client has had the row that bears this id here, or has sent it.
-  bool HasHad(const String& globalId, Moment first) const {
-    if (m_own.strays.contains(globalId) || m_own.withdrawn.contains(globalId)) return true;
-    if (first > m_own.heard) return first <= m_own.handedOut || std::ranges::count(m_own.answers, first) > 0;
-    return m_held.contains(globalId) || !HeldAmong({globalId}).empty();
-  }
-
-  // Whether the client means another row than the one that bears this id here: programs leave a row the id that it had
-  // where it was copied, in the office's file or in a colleague's copy.
-  bool MeansAnother(const SentRow& sent, Moment first) const {
-    if (!KnowsWhatClientHad() || first == 0 || !sent.former.empty()) return false;
-    return FirstSeen(NewIdFor(sent.globalId)) != 0 || !HasHad(sent.globalId, first);
-  }
-
   // What says the same as the row here is that row.
   bool AddsAnother(const SentRow& sent, Moment first) {
-    if (!MeansAnother(sent, first)) return false;
-    if (FirstSeen(NewIdFor(sent.globalId)) != 0) return true;
+    if (!m_meant.MeansAnother(sent, first)) return false;
+    if (m_meant.FirstSeen(m_meant.NewIdFor(sent.globalId)) != 0) return true;
     ComPtr<IRow> row = Find(sent.globalId);
     const bool isInSight = row != nullptr;
     if (!isInSight) row = FindInDefault(sent.globalId);
@@ -332,14 +256,6 @@ class TableUpload {
     if (VersionOfRows(m_info, m_scope.Version().State()) == 0) return nullptr;
     const ComPtr<ITable> table = m_store.At({})->OpenTable(m_info.id);
     return table->Search({.keyField = m_share.GlobalIdName(), .keys = {globalId}})->NextRow();
-  }
-
-  // Of the last row that had this global id. 0 when the server has never had one, -1 when it cannot tell or the row is
-  // older than the history.
-  Moment FirstSeen(const String& globalId) const {
-    if (m_findFirstImage.empty()) return -1;
-    return m_store.QueryInteger(m_findFirstImage, globalId, VersionOfRows(m_info, m_scope.Version().State()))
-        .value_or(0);
   }
 
   void Drop(const SentRow& sent) {
@@ -531,11 +447,11 @@ class TableUpload {
   // What it repeats is no edit: the row may have been changed or deleted since. But what it has deleted itself it may
   // add anew.
   void Insert(SentRow& sent) {
-    Moment first = FirstSeen(sent.globalId);
+    Moment first = m_meant.FirstSeen(sent.globalId);
     if (AddsAnother(sent, first)) {
-      sent.former = std::exchange(sent.globalId, NewIdFor(sent.globalId));
+      sent.former = std::exchange(sent.globalId, m_meant.NewIdFor(sent.globalId));
       m_newIds[sent.former] = m_outcome.newIds[sent.former] = sent.globalId;
-      first = FirstSeen(sent.globalId);
+      first = m_meant.FirstSeen(sent.globalId);
     }
     // Of a stray it may not have heard in a later download either.
     const bool isStray = m_own.strays.contains(sent.globalId);
@@ -629,9 +545,9 @@ class TableUpload {
 
   void Delete(SentRow& sent) {
     // One that came and went in the copy is no row here, unless an upload has brought it whose answer was lost.
-    if (MeansAnother(sent, FirstSeen(sent.globalId))) {
-      const String own = NewIdFor(sent.globalId);
-      if (FirstSeen(own) == 0) return Drop(sent);
+    if (m_meant.MeansAnother(sent, m_meant.FirstSeen(sent.globalId))) {
+      const String own = m_meant.NewIdFor(sent.globalId);
+      if (m_meant.FirstSeen(own) == 0) return Drop(sent);
       sent.former = std::exchange(sent.globalId, own);
     }
     if (const ComPtr<IRow> row = Find(sent.globalId)) {
@@ -645,7 +561,7 @@ class TableUpload {
     m_own.deleted.insert(sent.globalId);
     // What the client has deleted itself it may add anew.
     m_own.strays.erase(sent.globalId);
-    const Moment added = m_own.hearsBack ? FirstSeen(sent.globalId) : 0;
+    const Moment added = m_own.hearsBack ? m_meant.FirstSeen(sent.globalId) : 0;
     if (added > std::max<Moment>(m_own.heard, 0)) m_own.withdrawn[sent.globalId] = added;
   }
 
@@ -661,7 +577,8 @@ class TableUpload {
   const ComPtr<ITable> m_table;
   const Moment m_start;
   Store& m_store;
-  String m_findRow, m_findFirstImage;
+  MeantRows m_meant;
+  String m_findRow;
   std::vector<int> m_writable;
   std::vector<int> m_filled;  // by the server itself: by its rules, with lengths and areas, and to track who edits
   ComPtr<IPropertySet> m_attributes;
@@ -669,7 +586,6 @@ class TableUpload {
   std::vector<history::PartLink> m_ends;
   std::vector<std::pair<SentRow, Change>> m_waiting;
   std::vector<int> m_lacked;          // see DeltaTable
-  std::set<String> m_held;            // of the rows that it deletes, or of all
   std::map<String, String> m_newIds;  // of this table's rows; see UploadOutcome
 };
 
