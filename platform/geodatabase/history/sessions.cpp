@@ -95,8 +95,9 @@ Moment FirstChangeAfter(HistoryState& state, int64_t version, Moment moment) {
 // Images that began later go, and those that they ended live again; reconciles are taken back likewise.
 void Undo(HistoryState& state, int64_t version, Moment moment) {
   SqliteConnection& connection = state.store.Connection();
+  // The version may have become somebody else's since the session began.
+  state.BeginWriting(version);
   if (const Moment first = FirstChangeAfter(state, version, moment); first > 0) NoteRewritten(state, version, first);
-  state.written.insert(version);
   for (const ClassHistoryPtr& history : state.VersionedClasses()) {
     int64_t changes = DeleteImages(connection, *history, version, moment);
     connection.Execute(history->Sql("UPDATE $H SET h_to = $LIVE WHERE h_version = ? AND h_to > ? AND h_to < $LIVE"),
@@ -146,7 +147,7 @@ void PurgeLocks(SqliteConnection& connection, const VersionInfo& version) {
 }
 
 void EndSessionsOf(SqliteConnection& connection, int64_t version, std::string_view owner) {
-  for (const VersionLock& lock : LiveLocks(connection, version)) {
+  for (const VersionLock& lock : ReadLocks(connection, "version = ?", version)) {
     if (EqualNoCase(lock.owner, owner))
       connection.Execute("UPDATE kelvo_session SET lock = ? WHERE guid = ?", kNoLock, lock.session);
   }
