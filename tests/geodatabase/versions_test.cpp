@@ -1,6 +1,7 @@
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
+#include "geodatabase/row_lineage.h"
 #include "version_helpers.h"
 
 namespace kelvo::test {
@@ -145,16 +146,19 @@ TEST_F(Versions, GoWithAllRightsToANewOwnerWhoHasNoneOfThatName) {
 }
 
 TEST_F(Versions, TakeNoLockOfTheirFormerOwnerAlong) {
-  const Branch plan = Create("plan");
-  const Guid session = plan.StartEditing();
-  Update(plan.Open("wells"), 1, {{"depth", 20}});
-  plan->SetOwner("bob");
-  EXPECT_EQ(Guarded([&] { plan.sessions->Resume(session, true); }), E_NO_SESSION_LOCK);
-  As bob("bob");
-  const Branch his = Branch::Find(file.Connect(), "plan");
-  his.StartEditing();
-  EXPECT_OK(TryInsert(his.Open("wells")));
-  EXPECT_THAT(Rows(his.Open("wells"), "depth"), ElementsAre("20", "10", "null"));
+  for (const char* name : {"held", "expired"}) {
+    const Branch plan = Create(name);
+    const Guid session = plan.StartEditing();
+    Update(plan.Open("wells"), 1, {{"depth", 20}});
+    if (String(name) == "expired") LetLocksExpire();
+    plan->SetOwner("bob");
+    EXPECT_EQ(Guarded([&] { plan.sessions->Resume(session, true); }), E_NO_SESSION_LOCK) << name;
+    As bob("bob");
+    const Branch his = Branch::Find(file.Connect(), name);
+    his.StartEditing();
+    EXPECT_OK(TryInsert(his.Open("wells")));
+    EXPECT_THAT(Rows(his.Open("wells"), "depth"), ElementsAre("20", "10", "null"));
+  }
 }
 
 TEST_F(Versions, BeginAsTheirParentWasAtTheMoment) {
@@ -225,6 +229,19 @@ TEST_F(Merging, ConflictsCanBeLookedAtMarkedAndResolved) {
   RestoreRows(planned, {2});
   plan->Post("DEFAULT");
   EXPECT_THAT(Rows(wells, "depth"), ElementsAre("20", "30"));
+}
+
+TEST_F(Merging, ConflictsOfAClassWithAYoungerHistoryCanBeLookedAtToo) {
+  const ComPtr<ITable> trees = file.Create(Class("trees").Integer("height"));
+  Insert(trees, {{"height", 10}});
+  const Branch plan = Create("plan");
+  MakeHistory(file.Get(), "trees", Registration::BranchVersioned);
+  Update(plan.Open("trees"), 1, {{"height", 20}});
+  EXPECT_FALSE(plan.Reconcile());
+  Update(trees, 1, {{"height", 30}});
+  EXPECT_TRUE(plan.Reconcile());
+  const Moment common = GetCommonMoment(plan.Open("trees"), 1).value();
+  EXPECT_THAT(Rows(TableAt(trees, "", common), "height"), ElementsAre("10"));
 }
 
 TEST_F(Merging, APostThatFailsNamesAllRowsAndLeavesNothing) {
@@ -353,6 +370,22 @@ TEST_F(Sessions, OneThatLostItsLockCannotUndoTheWorkOfOthers) {
     EXPECT_EQ(Guarded([&] { plan.sessions->Resume(session, true); }), E_NO_SESSION_LOCK);
     EXPECT_THAT(Rows(plan.Open("wells"), "depth"), ElementsAre("20", "30"));
   }
+}
+
+TEST_F(Sessions, OfThoseWhoMayNoLongerWriteTheVersionDiscardNothing) {
+  const Branch plan = Create("plan");
+  As bob("bob");
+  const Branch his = Branch::Find(file.Connect(), "plan");
+  his.StartEditing();
+  Update(his.Open("wells"), 1, {{"depth", 20}});
+  {
+    As again("ann");
+    plan->SetAccess(static_cast<int32_t>(VersionAccess::Protected));
+  }
+  EXPECT_EQ(Guarded([&] { his.sessions->UndoTo(1); }), E_ACCESSDENIED);
+  EXPECT_EQ(Guarded([&] { his.sessions->StopSessionEditing(false); }), E_ACCESSDENIED);
+  his.sessions->StopSessionEditing(true);
+  EXPECT_THAT(Rows(plan.Open("wells"), "depth"), ElementsAre("20", "10"));
 }
 
 TEST_F(Sessions, LoseTheirLocksOnlyToThoseWhoMayWriteTheVersion) {

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/text.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/image_index.h"
@@ -75,9 +77,15 @@ std::vector<ConflictClass> ReadConflicts(HistoryState& state, int64_t version) {
   std::map<String, ConflictClass, NoCaseLess> byName;
   SqliteStatement rows(
       state.store.Connection(),
-      "SELECT (SELECT name FROM kelvo_dataset WHERE id = class), fid, category FROM kelvo_conflict" + kOfLastReconcile,
+      "SELECT (SELECT name FROM kelvo_dataset WHERE id = class), fid, category, class FROM kelvo_conflict" +
+          kOfLastReconcile,
       version);
   while (rows.Next()) {
+    if (const int32_t dataset = rows.Integer32(3); !state.store.GetCatalogue()->Find(dataset)) {
+      // Another program has dropped the table, or is writing it anew.
+      state.store.CheckIsWhole(dataset, rows.Text(0));
+      continue;
+    }
     ConflictClass& conflicts = byName[String(rows.Text(0))];
     const auto category = static_cast<ConflictCategory>(rows.Integer(2));
     (category == ConflictCategory::UpdateUpdate   ? conflicts.updateUpdate
@@ -123,7 +131,9 @@ std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId) {
       FROM kelvo_conflict)") +
                           kOfLastReconcile + " AND class = ?2 AND fid = ?3",
                       VersionOf(*table), table->Id(), objectId);
-  return row.Next() ? std::optional(row.Integer(0)) : std::nullopt;
+  if (!row.Next()) return std::nullopt;
+  // A class may have got its history only after the version began, which sees the rows of then.
+  return std::max<Moment>(row.Integer(0), table->Info()->historySince);
 }
 
 void SetInspected(ITable* table, int64_t objectId, bool inspected, std::string_view note) {
