@@ -213,6 +213,19 @@ TEST_F(Units, AnEdgeThatIsBoundUnitByUnitIsDividedAlike) {
   }
 }
 
+TEST_F(Units, APairingAtAnEdgeOutlastsWhatBecomesOfEitherRow) {
+  for (const auto& [id, first, last] : {std::tuple(4, 11, 12), {6, 13, 14}})
+    Insert(valves, {{"global_id", Id(id)}, {"FIRSTUNIT", first}, {"LASTUNIT", last}});
+  ASSERT_EQ(Associate({Link(4, kValveSource, 1, kStrandSource, 5),
+                       Link(6, kValveSource, 4, kStrandSource, 5, R"(, "TOFIRSTUNIT": 1, "TOLASTUNIT": 2)")})
+                .Error(),
+            "absent");
+  ASSERT_EQ(Combine(Id(4) + "," + Id(6)).Error(), "absent");
+  EXPECT_THAT(RangesOf(Id(4)), ElementsAre("6|11|12|1|2"));
+  ASSERT_EQ(Divide(Id(5), "4, 6", kStrands).Error(), "absent");
+  EXPECT_THAT(RangesOf(Id(1)), ElementsAre("4|1|4|1|4", "4|5|10|5|10"));
+}
+
 TEST_F(Units, AnEdgeIsDividedAlongOnlyIfItsLayerAllowsIt) {
   ASSERT_EQ(Associate({Link(4, kValveSource, 1, kStrandSource, 5)}).Error(), "absent");
   const std::vector<String> valvesBefore = Valves(), linksBefore = Links();

@@ -108,6 +108,14 @@ Units BindToEdge(const Tables& tables, Association* association, Units ofJunctio
   return ofEdge;
 }
 
+// Before the edge of such an association is divided: else its whole parts would be bound to the whole junction.
+void NameBoundUnits(const Tables& known, IRow* row) {
+  Association association = AssociationIn(row);
+  if (association.type < AssociationType::EdgeStart) return;
+  const Row junction = FindRow(known.OpenSource(association.from.sourceId), association.from.id);
+  if (junction && BindToEdge(known, &association, UnitsOf(junction)).IsGiven()) Store(row, association);
+}
+
 class Division {
  public:
   Division(const Tables& tables, const MayEditRow& mayCut, std::vector<Guid>* connectedEdges)
@@ -120,7 +128,10 @@ class Division {
   std::vector<Guid> Run(const Group& whole, const std::set<int32_t>& starts) {
     const std::vector<Group> parts = MakeParts(whole, starts);
     for (const EndColumns& side : kEnds) {
-      for (const Row& row : AssociationsAt(m_associations, side, whole)) ShareOut(row, side, whole, parts);
+      for (const Row& row : AssociationsAt(m_associations, side, whole)) {
+        if (side.end == kTo.end) NameBoundUnits(m_tables, row);
+        ShareOut(row, side, whole, parts);
+      }
     }
     StoreUnits(parts.front().row, parts.front().units);
     for (const auto& [edge, cuts] : m_edgeCuts) {
@@ -240,6 +251,9 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
       here.id = whole.id;
       share.wasWhole = !UnitsOf(here).IsGiven();
       if (share.wasWhole) SetUnits(&here, part.units);
+      // At an edge's start or end such ranges go unit by unit all the same.
+      const bool isAtEdge = share.association.type >= AssociationType::EdgeStart;
+      if (isAtEdge && ArePaired(UnitsOf(here), UnitsOf(share.association.*Opposite(side).end))) share.wasWhole = false;
       const auto takesIt = [&](Share& earlier) { return Extend(&earlier, share, side); };
       if (here.firstUnit == part.units.first && std::ranges::any_of(shares, takesIt)) {
         row->Delete();
@@ -393,8 +407,7 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
 // Gives the rows that the association has become.
 std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Row& row, const EndColumns& side,
                              bool mayLose) {
-  Association association = AssociationIn(row);
-  const AssociationEnd end = association.*side.end;
+  const AssociationEnd end = AssociationIn(row).*side.end;
   const ComPtr<ITable> source = tables.OpenSource(end.sourceId);
   const Row feature = FindRow(source, end.id);
   const Row former = &known == &tables ? feature : FindRow(known.OpenSource(end.sourceId), end.id);
@@ -412,10 +425,7 @@ std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Ro
   if (!mayLose && CountShared(parts, wanted) < wanted.Count()) {
     Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", wanted.first, wanted.last));
   }
-  if (isWhole && association.type >= AssociationType::EdgeStart) {
-    const Row junction = FindRow(known.OpenSource(association.from.sourceId), association.from.id);
-    if (junction && BindToEdge(known, &association, UnitsOf(junction)).IsGiven()) Store(row, association);
-  }
+  if (isWhole) NameBoundUnits(known, row);
   std::vector<Row> shares = Division(tables, {}, nullptr).ShareOut(row, side, whole, parts, held);
   // Nobody has its units any more.
   if (shares.empty()) row->Delete();
