@@ -4,7 +4,9 @@
 #include <atomic>
 #include <mutex>
 
+#include "host/environment.h"
 #include "layer/versioning.h"
+#include "map/row_access.h"
 #include "module/log.h"
 #include "request/answers.h"
 #include "service/graphic_orvane.h"
@@ -40,8 +42,10 @@ bool QueryCache::TryAnswer() {
   if (!IsResponseCachingEnabledForLayer(service, m_layer.id) || !MayBeShared()) return false;
   const String structure = m_layer.source.workspace->GetStructureMark();
   if (structure.empty()) return false;
+  // Answers may hold the address at which the client has come.
+  const String request = ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format);
   CacheKey key = {ResponseCacheServiceKey(service), kServiceType, m_layer.id,
-                  ResponseCache::MakeRequestKey(m_parameters.input, m_call.request.format) + " " + structure};
+                  Join(std::array{request, structure, RequestContextUrl()}, " ")};
   std::optional<CachedAnswer> cached;
   Stopwatch watch;
   const int32_t timing = watch.Start();
@@ -80,9 +84,9 @@ bool QueryCache::IsClientCurrent() {
 }
 
 bool QueryCache::MayBeShared() const {
-  const LayerTracking& tracking = m_layer.tracking;
   return ResponseCache::IsCacheable(m_parameters.input, m_layer.source.definitionExpression,
-                                    tracking.editorTrackingInfo.enabled, tracking.ownershipBasedAccessControl.enabled);
+                                    m_layer.tracking.editorTrackingInfo.enabled,
+                                    DependsOnCaller(m_layer.source.mapLayer));
 }
 
 void QueryCache::Store(const CachedAnswer& answer) const {

@@ -20,6 +20,7 @@ using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Pointwise;
+using ::testing::StartsWith;
 
 class AssetMaps : public Street {
  protected:
@@ -110,6 +111,22 @@ TEST_F(AssetMaps, ThePlacementShapesTheBoxAndTheSameModelMovesNothing) {
   EXPECT_TRUE(ValueOf(houses, 2, "shape").IsNothing());
 }
 
+// The address is the one that the client has written.
+TEST(CachedAssetMaps, LeadEverybodyToHisOwnAddress) {
+  const PlannedGeodatabase data(R"({"tables": [{"name": "houses", "geometry": "MultiPatch", "objects3d": true}]})");
+  Insert(data.Open("houses"), {{"global_id", Id(1)}});
+  TestService service(data, {.mapProperties = {{"layerCache", R"([{"id": 0}])"}}});
+  service.Ask("layers/0", "uploadAssets",
+              Format(R"({"assets": [{"assetType": "3D_obj", "assetData": "%s"}]})", EncodeBase64(kTent)));
+  service.Ask("layers/0", "applyEdits", Format(R"({"assetMaps": {"adds": [%s]}})", Map(11, 1, "tent.obj", kTent)));
+  for (const char* address : {"https://a.example", "https://b.example"}) {
+    service.baseUrl = address;
+    const Answer answer =
+        service.Ask("layers/0", "query", R"({"where": "1=1", "formatOf3DObjects": "3D_obj", "cacheHint": true})");
+    EXPECT_THAT(answer.At("assetMaps/0/assetURL"), StartsWith(address)) << answer.body;
+  }
+}
+
 struct AssetMapsInFeet : AssetMaps {
   AssetMapsInFeet() : AssetMaps(R"("spatialReference": 2222)") {}
 };
@@ -119,7 +136,7 @@ TEST_F(AssetMapsInFeet, AreScaledFromMetres) {
   EXPECT_THAT(BoxOf(1), Is({100, 200, 0, 103.28084, 203.28084, 3.28084}, 1e-4));
   const Answer converted =
       Ask("convert3D", Format(R"({"targetFormat": "3D_glb", "assets": [%s]})", Map(1, 1, "a.obj", kTent)));
-  EXPECT_THAT(converted.At("transform/scaleZ"), ::testing::StartsWith("3.2808"));
+  EXPECT_THAT(converted.At("transform/scaleZ"), StartsWith("3.2808"));
 }
 
 struct AssetMapsInDegrees : AssetMaps {

@@ -211,6 +211,7 @@ TEST_F(Associations, ArePostedAndRestoredWithTheirFeatures) {
 TEST_F(Associations, AreAsPrivateAsTheFeaturesThatTheyName) {
   options.properties = {
       {"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}, {"allowOthersToUpdate", "false"}};
+  options.mapProperties = {{"layerCache", Format(R"([{"id": %d}, {"id": %d}])", kAssociations, kSubnetworks)}};
   options.caller.user = "ann";
   const String own = Link(1, kValveSource, 4, kPipeSource, 3);
   const auto declare = [&] {
@@ -230,6 +231,7 @@ TEST_F(Associations, AreAsPrivateAsTheFeaturesThatTheyName) {
       "absent");
   ASSERT_EQ(Associate({own}).Error(), "absent");
   ASSERT_EQ(declare().Error(), "absent");
+  EXPECT_EQ(count(kAssociations) + count(kSubnetworks), "11");
 
   Service().caller.user = "bob";
   EXPECT_THAT(Associate({own}).body, HasSubstr("valves has no feature " + Id(4)));
