@@ -12,4 +12,7 @@ struct WorkWatch;
 // once, and leave such tables to this. Failures of that are only logged; E_DATABASE once the file is gone or replaced.
 void FollowOthers(IWorkspace* workspace, WorkWatch* watch = nullptr);
 
+// E_DATA_LOCKED while another program makes any table anew: it may have taken that away, and what shows it with it.
+void CheckAllIsWhole(IWorkspace* workspace);
+
 }  // namespace kelvo

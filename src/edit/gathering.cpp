@@ -1,12 +1,13 @@
 #include "edit/gathering.h"
 
 #include "edit/edit_answers.h"
+#include "rest/lookup.h"
 #include "service/graphic_orvane.h"
 
 namespace orvane {
 
 const GraphicFeatureLayer* FindEditedLayer(const ApplyEditsCall& call, int32_t id) {
-  const GraphicFeatureLayer* found = call.service.layers.GetLayer(id);
+  const GraphicFeatureLayer* found = FindDataTable(call.service, id);
   if (!found) call.answers.RefuseWithText(400, "Parser error: The layer doesn't exist.");
   CheckTimeReference(*found, call.parameters, call.answers);
 

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <set>
 
+#include "geodatabase/following.h"
 #include "geodatabase/table.h"
 #include "module/results.h"
 #include "rest/errors.h"
@@ -26,6 +27,17 @@ std::optional<int32_t> StringToLong(std::string_view text) { return ReadLeading<
 
 std::optional<int64_t> StringToInt64(std::string_view text) { return ReadLeading<int64_t>(text); }
 
+GraphicFeatureLayer* FindDataTable(const GraphicOrvane& service, int32_t id) {
+  GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+  IWorkspace* const workspace = service.data.workspace;
+  if (layer) {
+    workspace->CheckIsWhole(layer->source.mapLayer->GetSourceName());
+  } else if (workspace) {
+    CheckAllIsWhole(workspace);
+  }
+  return layer;
+}
+
 GraphicFeatureLayer& GetDataTable(ServiceCall& call) {
   const std::optional<int32_t> id = StringToLong(ResourceId(call, "layers"));
   if (!id) Fail(E_INVALID_RESOURCE_ID);
@@ -33,12 +45,7 @@ GraphicFeatureLayer& GetDataTable(ServiceCall& call) {
 }
 
 GraphicFeatureLayer& GetDataTable(const GraphicOrvane& service, int32_t id, std::string_view method) {
-  GraphicFeatureLayer* layer = service.layers.GetLayer(id);
-  // Its table may be away for a moment, and the layer with it.
-  IMapLayer* const mapLayer = layer             ? layer->source.mapLayer.Get()
-                              : service.map.map ? service.map.map->Find(id)
-                                                : nullptr;
-  if (mapLayer && service.data.workspace) service.data.workspace->CheckIsWhole(mapLayer->GetSourceName());
+  GraphicFeatureLayer* layer = FindDataTable(service, id);
   if (!layer) Fail(RefuseLayerId(service, id, method));
   return *layer;
 }

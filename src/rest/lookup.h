@@ -17,6 +17,10 @@ class GraphicOrvane;
 std::optional<int32_t> StringToLong(std::string_view text);
 std::optional<int64_t> StringToInt64(std::string_view text);
 
+// Null when the service has no such layer. E_DATA_LOCKED while it may only be away, since another program makes its
+// table anew.
+GraphicFeatureLayer* FindDataTable(const GraphicOrvane& service, int32_t id);
+
 // The layer or table of the request's path. E_INVALID_RESOURCE_ID when the path has no number for it, E_INVALIDARG
 // with its words when the service has no such layer.
 GraphicFeatureLayer& GetDataTable(ServiceCall& call);

@@ -160,7 +160,8 @@ TEST(ChangedDataTest, WhileOneTableIsMadeAnewTheOthersAreServed) {
   const auto visits = data.Create(Class("visits").Text("note").Add("well", FieldType::GUID).History(history));
   data.Relate("well_visits", wells, visits, "well");
   const ServiceOptions options = {
-      .map = R"({"layers": [{"id": 0, "source": "wells"}], "tables": [{"id": 1, "source": "visits"}]})"};
+      .map = R"({"layers": [{"id": 0, "source": "wells"}], "tables": [{"id": 1, "source": "visits"}]})",
+      .capabilities = "Query,Create,Update,Delete,Editing,Append,Extract"};
   TestService service(data, options);
   const auto status = [](TestService& asked, int layer) {
     return asked.Ask(Format("layers/%d", layer), "query", R"({"where": "1=1"})").status;
@@ -178,6 +179,18 @@ TEST(ChangedDataTest, WhileOneTableIsMadeAnewTheOthersAreServed) {
     TestService later(data, options);
     for (TestService* asked : {&service, &later}) {
       EXPECT_EQ(status(*asked, 0), 503);
+      const struct {
+        const char *resource, *operation, *input;
+      } others[] = {
+          {"layers/0", "append", "{}"},
+          {"", "applyEdits", R"({"edits": [{"id": 0, "adds": [{"attributes": {"name": "a"}}]}]})"},
+          {"", "createReplica", R"({"layers": "0,1", "syncModel": "none", "replicaName": "a", "dataFormat": "csv"})"},
+          {"", "createReplica", R"({"layers": "0,1", "syncModel": "none", "replicaName": "a"})"},
+      };
+      for (const auto& [resource, operation, input] : others) {
+        const Answer refused = asked->Ask(resource, operation, input);
+        EXPECT_EQ(refused.status, 503) << input << refused.body;
+      }
       EXPECT_EQ(status(*asked, 1), 200);
       EXPECT_EQ(asked->Ask("", "", "{}").status, 200);
     }

@@ -166,6 +166,13 @@ void FollowOthers(IWorkspace* workspace, WorkWatch* watch) {
   store.FollowOthers(watch);
 }
 
+void CheckAllIsWhole(IWorkspace* workspace) {
+  const Store& store = workspace->GetStore();
+  const Catalogue& catalogue = *store.GetCatalogue();
+  for (const auto& [name, dataset] : catalogue.absent) store.CheckIsWhole(dataset, name);
+  for (const DatasetEntryPtr& entry : catalogue.datasets) store.CheckIsWhole(entry->id, entry->name);
+}
+
 String ZoneOfFile(IWorkspace* workspace) { return workspace ? workspace->GetStore().GetCatalogue()->timeZone : "UTC"; }
 
 }  // namespace kelvo

@@ -65,6 +65,7 @@ class AppendOperation {
 
  private:
   void Submit() const;
+  GraphicFeatureLayer& FindTarget(int32_t id) const;
   void CheckTarget(const GraphicFeatureLayer& layer) const;
   void CheckMatchingField(const GraphicFeatureLayer& layer) const;
   void CheckGlobalIds(const GraphicFeatureLayer& layer) const;
@@ -96,16 +97,12 @@ class AppendOperation {
 
 void AppendOperation::ForLayer() {
   kLayerAppendParameters.Read(m_call.request.input, &m_parameters);
-  GraphicFeatureLayer* layer = nullptr;
-  if (const HRESULT found = Guarded([&] { layer = &GetDataTable(m_call); }); Failed(found)) {
-    const int32_t id = StringToLong(ResourceId(m_call, "layers")).value_or(-1);
-    Fail(m_reporter.RefuseWithText(500, Message(Msg::NoSuchLayer, id), {.code = found}));
-  }
+  GraphicFeatureLayer& layer = FindTarget(StringToLong(ResourceId(m_call, "layers")).value_or(-1));
   if (!m_service.inProcess) return Submit();
 
-  CheckTarget(*layer);
-  m_parameters.upsertMatchingField.empty() ? CheckGlobalIds(*layer) : CheckMatchingField(*layer);
-  const AppendContext context = ReadLayerContext(*layer);
+  CheckTarget(layer);
+  m_parameters.upsertMatchingField.empty() ? CheckGlobalIds(layer) : CheckMatchingField(layer);
+  const AppendContext context = ReadLayerContext(layer);
   FetchSource(false);
   AddAppender(context);
   const uint64_t sourceSize = SizeOf(m_source);
@@ -125,8 +122,7 @@ void AppendOperation::ForService() {
   std::map<int32_t, AppendContext> contexts = ReadServiceContexts();
   FetchSource(true);
   for (auto& [id, context] : contexts) {
-    context.targetLayer = m_service.layers.GetLayer(id);
-    if (!context.targetLayer) Fail(m_reporter.RefuseWithStatus(500, Msg::NoSuchLayer, id));
+    context.targetLayer = &FindTarget(id);
     CheckTarget(*context.targetLayer);
     CheckGlobalIds(*context.targetLayer);
     AddAppender(context);
@@ -137,6 +133,15 @@ void AppendOperation::ForService() {
 void AppendOperation::Submit() const {
   LogTrace(m_method, "Running applyEdits asynchronously.");
   ThrowIfFailed(ProcessAsyncOperation(m_call));
+}
+
+GraphicFeatureLayer& AppendOperation::FindTarget(int32_t id) const {
+  GraphicFeatureLayer* layer = nullptr;
+  const HRESULT found = Guarded([&] { layer = &GetDataTable(m_service, id, m_method); });
+  // Another program is writing it.
+  if (found == E_DATA_LOCKED) Fail(found);
+  if (Failed(found)) Fail(m_reporter.RefuseWithText(500, Message(Msg::NoSuchLayer, id), {.code = found}));
+  return *layer;
 }
 
 void AppendOperation::CheckTarget(const GraphicFeatureLayer& layer) const {

@@ -8,6 +8,7 @@
 #include "layer/versioning.h"
 #include "module/log.h"
 #include "request/refusals.h"
+#include "rest/lookup.h"
 #include "service/graphic_orvane.h"
 #include "service/shown_rows.h"
 #include "sync/keys.h"
@@ -17,7 +18,6 @@ namespace {
 
 void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& range, Moment shownSince, Moment now) {
   const TableInfoPtr info = layer.source.table->Info();
-  layer.source.workspace->CheckIsWhole(info->name);
   if (!RecordsEditMoments(info->registration)) {
     LogMessage(kLogFailure, "GraphicOrvane::ExtractChanges", LogCode::ChangesNotSupported, Msg::ChangesNotSupported);
     FailWithDetail(Refuse(E_NOTIMPL, MessageFormat(Msg::ChangesNotSupported)),
@@ -43,7 +43,7 @@ void CheckRange(const GraphicFeatureLayer& layer, const LayerGenerationRange& ra
 }  // namespace
 
 std::vector<LayerGenerationRange> SettleRanges(const GraphicOrvane& service, std::vector<LayerGenerationRange> ranges) {
-  std::erase_if(ranges, [&](const LayerGenerationRange& range) { return !service.layers.GetLayer(range.layerId); });
+  std::erase_if(ranges, [&](const LayerGenerationRange& range) { return !FindDataTable(service, range.layerId); });
   std::map<int32_t, Moment> shownSince = NoteShownRows(service);
   const Moment now = TellGeneration(service.data.workspace);
   for (LayerGenerationRange& range : ranges) {

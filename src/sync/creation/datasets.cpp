@@ -4,6 +4,7 @@
 
 #include "base/caller.h"
 #include "base/quoting.h"
+#include "geodatabase/following.h"
 #include "layer/query_preparation.h"
 #include "module/log.h"
 #include "service/graphic_orvane.h"
@@ -114,6 +115,8 @@ std::vector<int32_t> ListLayers(const GraphicOrvane& service, const ZRNSyncRESTP
 void AddLayer(const GraphicOrvane& service, const ZRNSyncRESTParameters& parameters, SyncDataOptions data, int32_t id,
               ReplicaDatasets& datasets) {
   const GraphicFeatureLayer* layer = service.layers.GetLayer(id);
+  // A replica without it would look whole.
+  if (!layer) CheckAllIsWhole(service.data.workspace);
   if (!layer || !CheckSystemTableSyncOption(service, *layer, data)) return;
   if (const FeatureType type = layer->geometry.featureType; !data.Allows(type)) {
     const Msg reason = type == FeatureType::Annotation ? Msg::AnnotationLayerExcluded : Msg::DimensionLayerExcluded;

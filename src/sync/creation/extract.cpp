@@ -92,7 +92,7 @@ void CopyAndDeliver(const ReplicaRequest& request, const ReplicaPlan& plan, Resu
       files.MakeGeoDataServer().Extract({}, {}, plan.description, plan.options,
                                         {.format = asFolder ? ExportFormat::FolderGeodatabase : ExportFormat::Sqlite},
                                         &copy, {.complete = std::bind_front(&ReplicaOutput::Complete, &output)});
-  if (Failed(copied)) Fail(request.reporter.RefuseWithCause("Failed to extract data."));
+  if (Failed(copied)) Fail(request.reporter.RefuseWithCause("Failed to extract data.", StatusOfEdit(copied, 400)));
 
   LogTrace(kExtract, "Generating JSON response for extracted data.");
   const path file = output.FindFile(copy);
@@ -112,7 +112,7 @@ void Extract(ReplicaRequest& request) {
   ReplicaPlan plan;
   if (const HRESULT planned = GuardedOut(&plan, [&] { return PlanExtract(request); }); Failed(planned)) {
     if (planned == E_ANSWERED) Fail(planned);
-    Fail(request.reporter.RefuseWithStatus(400, "Invalid argument to start extracting data. %s",
+    Fail(request.reporter.RefuseWithStatus(StatusOfEdit(planned, 400), "Invalid argument to start extracting data. %s",
                                            TakeFailureText(planned)));
   }
   if (request.WantsJob()) return ThrowIfFailed(ProcessAsyncOperation(request.call, true));

@@ -42,7 +42,7 @@ ReplicaPlan PlanAndCheck(const ReplicaRequest& request) {
   const auto answerFailure = [&](int32_t status, const auto& step) {
     const HRESULT done = Guarded(step);
     if (done == E_ANSWERED) Fail(done);
-    if (Failed(done)) Fail(request.reporter.RefuseWithText(status, TakeFailureText(done)));
+    if (Failed(done)) Fail(request.reporter.RefuseWithText(StatusOfEdit(done, status), TakeFailureText(done)));
   };
   ReplicaPlan plan;
   answerFailure(400, [&] { plan = PlanReplica(request); });

@@ -1,6 +1,7 @@
 #include "sync/creation/replica_request.h"
 
 #include "base/caller.h"
+#include "geodatabase/following.h"
 #include "geometry/encoding.h"
 #include "host/host_log.h"
 #include "service/graphic_orvane.h"
@@ -102,7 +103,12 @@ ReplicaPlan PlanReplica(const ReplicaRequest& request) {
 
   const HRESULT chosen = GuardedOut(
       &plan.layerIds, [&] { return GenerateDatasetsForReplication(service, parameters, description, plan.options); });
-  if (Failed(chosen)) Fail(chosen, Format(wording.badDatasets, TakeFailureText(chosen)));
+  if (Failed(chosen)) {
+    const String reason = TakeFailureText(chosen);
+    // What is missing may only be away.
+    CheckAllIsWhole(service.data.workspace);
+    Fail(chosen, Format(wording.badDatasets, reason));
+  }
   if (plan.layerIds.empty()) {
     Fail(request.reporter.RefuseWithText(
         400, "Failed to create replica. Input layer list is empty.",
