@@ -54,9 +54,9 @@ void FindTablesInMaking(HistoryState& state) {
   for (const DatasetEntryPtr& entry : state.store.GetCatalogue()->datasets) {
     if (!IsRemade(*entry)) continue;
     // Our copying has kept the log busy.
-    const bool isCopied = !IsMarkedAsUnfinished(state.store, *entry) && HasCopyAhead(state, *entry);
-    const bool isReady = isCopied || IsTableFinished(state.store, *entry);
-    if (!state.store.TakesTablesIn() || !isReady) state.store.NoteInMaking(entry->id);
+    const auto isCopied = [&] { return !IsMarkedAsUnfinished(state.store, *entry) && HasCopyAhead(state, *entry); };
+    const bool isTakenIn = state.store.TakesTablesIn() && (isCopied() || IsTableFinished(state.store, *entry));
+    if (!isTakenIn) state.store.NoteInMaking(entry->id);
   }
 }
 
