@@ -160,6 +160,34 @@ TEST_F(Parts, GoAndComeWithTheirWholeInARestore) {
   EXPECT_THAT(modified, IsEmpty());
 }
 
+TEST_F(Parts, OfARowThatWasAddedAnewAreNotSharedWithTheRestoredOne) {
+  const String globalId = Rows(planned.streets, "global_id").front();
+  Delete(planned.streets, 1);
+  const int64_t anew = Insert(planned.streets, {{"global_id", globalId}});
+  ExpectRefusal([&] { RestoreRows(planned.streets, {1}); }, E_INVALIDARG, "restore them together");
+  RestoreRows(planned.streets, {1, anew});
+  EXPECT_EQ(Content(planned), "1,2 /  / ");
+}
+
+TEST_F(Parts, GoOverToTheirWholeWhereItWasAddedAnew) {
+  const String globalId = Rows(main.streets, "global_id").front();
+  Update(planned.houses, 1, {{"name", "mine"}});
+  Delete(main.streets, 1);
+  Insert(main.streets, {{"global_id", globalId}});
+  EXPECT_TRUE(plan.Reconcile());
+  plan->Post("");
+  EXPECT_EQ(Content(main), "2,3 / 1 / 1");
+  EXPECT_THAT(Rows(main.houses, "street"), ElementsAre("3"));
+
+  Update(main.houses, 1, {{"street", 2}});
+  Delete(planned.streets, 3);
+  plan->PostRows({{"streets", {3}}});
+  Insert(planned.streets, {{"global_id", globalId}});
+  RestoreRows(planned.houses, {1});
+  EXPECT_EQ(Content(planned), "2,4 / 1 / ");
+  EXPECT_THAT(Rows(planned.houses, "street"), ElementsAre("4"));
+}
+
 TEST_F(Parts, ThatAreRestoredBringBackAWholeWhoseDeleteWasPosted) {
   for (const Side* side : {&planned, &main}) Update(side->houses, 1, {{"street", 2}});
   Delete(planned.streets, 1);

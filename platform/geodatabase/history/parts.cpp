@@ -98,6 +98,7 @@ class Families {
     DeletePartsOfGoneWholes();
     // What a restore brings together may have been divided meanwhile.
     for (const auto& [restored, ids] : m_restored) {
+      RefuseTwins(restored, ids);
       const ComPtr<ITable> table = m_state.store.At({.branch = m_version})->OpenTable(restored);
       if (!table->Entry()->controllers.empty()) ShowAgain(*table, ids);
     }
@@ -135,8 +136,9 @@ class Families {
     }
   }
 
-  // What is related to a twin by its object id goes over to the row that stays.
-  void TakeOverRelated(const ClassHistory& history, const std::map<int64_t, int64_t>& twins) {
+  // What is related to a twin by its object id goes over to the row that stays. Whether there was any.
+  bool TakeOverRelated(const ClassHistory& history, const std::map<int64_t, int64_t>& twins) {
+    bool any = false;
     std::map<String, int64_t> stays;
     Keys keys;
     for (const auto& [twin, own] : twins) {
@@ -154,6 +156,7 @@ class Families {
       for (const KeyedRow& row : related) {
         if (const auto own = stays.find(row.key); own != stays.end()) write.Run(own->second, row.objectId);
       }
+      any = true;
     };
     for (const CataloguePtr catalogue = m_state.store.GetCatalogue();
          const DatasetEntryPtr& entry : catalogue->datasets) {
@@ -164,6 +167,7 @@ class Families {
       if (entry->table && link.destination == history.id && EqualNoCase(link.destinationKey, history.keyName))
         takeOver(entry->id, link.destinationForeignKey);
     }
+    return any;
   }
 
   // As in any conflict the version wins, and the files of two models would be none. A feature that stays as the version
@@ -221,9 +225,7 @@ class Families {
     bool any = false;
     const auto bringBack = [&](const LinkEnd& wholes, Keys keys) {
       for (const KeyedRow& row : wholes.Deleted(0, since, wholes.Missing(m_version, std::move(keys)))) {
-        if (m_changed.contains({wholes.Class().id, row.objectId})) continue;
-        BringBack(wholes.Class(), row);
-        any = true;
+        if (!m_changed.contains({wholes.Class().id, row.objectId})) any |= BringBack(wholes.Class(), row);
       }
     };
     for (const PartLink& link : m_links) {
@@ -245,9 +247,7 @@ class Families {
       const Keys kept = link.whole.Missing(0, KeysOf(link.whole.Own(m_version, false)));
       const Keys deleted = KeysOf(link.whole.Deleted(0, since, kept));
       for (const KeyedRow& part : link.part.DeletedWith(link.whole, deleted, m_version, before)) {
-        if (m_changed.contains({link.part.Class().id, part.objectId})) continue;
-        BringBack(link.part.Class(), part);
-        any = true;
+        if (!m_changed.contains({link.part.Class().id, part.objectId})) any |= BringBack(link.part.Class(), part);
       }
     }
     return any;
@@ -269,6 +269,20 @@ class Families {
       m_goneWholes.emplace_back(link, std::move(before));
     }
     RestoreWholes(dataset, restored);
+  }
+
+  // A row that comes back may have been added anew meanwhile, under its global id.
+  void RefuseTwins(int32_t dataset, const IdSet& restored) const {
+    const ClassHistoryPtr history = m_state.HistoryOf(dataset);
+    if (!history->FindColumn(history->globalIdName)) return;
+    const LinkEnd rows(m_state, dataset, history->globalIdName);
+    std::map<String, int64_t> known;
+    for (const KeyedRow& row : rows.Present(m_version, KeysOf(rows.Present(m_version, restored)))) {
+      const auto [twin, isOnly] = known.emplace(row.key, row.objectId);
+      if (isOnly) continue;
+      Fail(E_INVALIDARG, Format("The rows %d and %d of %s have the same global id: restore them together.",
+                                twin->second, row.objectId, history->name));
+    }
   }
 
   // Attachments are no layer, so nobody could ask for them himself. Of an association both features must be there.
@@ -329,14 +343,29 @@ class Families {
     }
   }
 
-  // With the last values, which the image of its delete has.
-  void BringBack(const ClassHistory& history, const KeyedRow& row) {
+  // With the last values, which the image of its delete has. Where the row has been added anew, its parts go over to
+  // that one. Whether anything has changed.
+  bool BringBack(const ClassHistory& history, const KeyedRow& row) {
+    if (const int64_t anew = FindAnew(history, row)) return TakeOverRelated(history, {{row.objectId, anew}});
     const String view = ViewToWrite(history);
     Connection().Execute(
         history.Sql("INSERT INTO $view($key $columns) SELECT fid $images FROM $H WHERE h_id = ?",
                     {{"view", view}, {"columns", history.Each(", $column")}, {"images", history.Each(", $image")}}),
         row.image);
     m_changed[{history.id, row.objectId}] = ConflictCategory::UpdateDelete;
+    return true;
+  }
+
+  // The row that the version has under the global id of a deleted one; 0 for none.
+  int64_t FindAnew(const ClassHistory& history, const KeyedRow& deleted) {
+    const HistoryColumn* globalId = history.FindColumn(history.globalIdName);
+    if (!globalId) return 0;
+    return QueryNumber(Connection(),
+                       history.Sql("SELECT $key FROM ($rows) WHERE $column = (SELECT $image FROM $H WHERE h_id = ?)",
+                                   {{"rows", history.Rows(std::to_string(m_version), std::to_string(kPresent))},
+                                    {"column", globalId->inTable},
+                                    {"image", globalId->inImages}}),
+                       deleted.image);
   }
 
   const String& ViewToWrite(const ClassHistory& history) {
