@@ -425,7 +425,7 @@ std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Ro
   if (!mayLose && CountShared(parts, wanted) < wanted.Count()) {
     Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", wanted.first, wanted.last));
   }
-  if (isWhole) NameBoundUnits(known, row);
+  NameBoundUnits(known, row);
   std::vector<Row> shares = Division(tables, {}, nullptr).ShareOut(row, side, whole, parts, held);
   // Nobody has its units any more.
   if (shares.empty()) row->Delete();
