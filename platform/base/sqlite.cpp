@@ -30,6 +30,8 @@ HRESULT CodeOfFailure(int result) {
       return E_ABORT;
     case SQLITE_NOMEM:
       return E_OUTOFMEMORY;
+    case SQLITE_FORMAT:  // SQLite no longer uses it: a function of ours has met an expression without a value.
+      return E_INVALID_SQL;
     default:
       return E_DATABASE;
   }

@@ -17,7 +17,7 @@ struct sqlite3_stmt;
 namespace kelvo {
 
 // Throws SQLite's failures, with its words: E_DATA_LOCKED (busy, locked), E_FIELD_VALUE (a constraint), E_ABORT
-// (interrupted), E_OUTOFMEMORY or E_DATABASE. `database` may be null.
+// (interrupted), E_OUTOFMEMORY, E_INVALID_SQL (SQLITE_FORMAT) or E_DATABASE. `database` may be null.
 void CheckSqlite(int result, sqlite3* database);
 
 // By its first bytes. Never open a database as a plain file to find out: closing that would drop the locks of every

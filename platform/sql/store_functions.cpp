@@ -144,6 +144,12 @@ void SetResult(sqlite3_context* context, const Cell& result) {
   }
 }
 
+// Whether another expression, or other values, would do.
+bool IsOfExpression(const std::exception& failure) {
+  const auto* known = dynamic_cast<const HResultError*>(&failure);
+  return known && (known->code == DISP_E_OVERFLOW || known->code == E_TEXT_TOO_LONG || known->code == E_INVALID_SQL);
+}
+
 template <auto kRun>
 void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** arguments) {
   try {
@@ -160,6 +166,7 @@ void EvaluateInStore(sqlite3_context* context, int count, sqlite3_value** argume
     if (made) sqlite3_set_auxdata(context, 0, made.release(), [](void* kept) { delete static_cast<Program*>(kept); });
   } catch (const std::exception& failure) {
     sqlite3_result_error(context, failure.what(), -1);
+    if (IsOfExpression(failure)) sqlite3_result_error_code(context, SQLITE_FORMAT);
   }
 }
 

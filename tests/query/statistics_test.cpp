@@ -89,6 +89,22 @@ TEST_F(StatisticsTest, FillAsManyColumnsAsAResultHas) {
   }
 }
 
+TEST_F(StatisticsTest, BlameTheRequestForAnExpressionWithoutAValue) {
+  TestService service(town);
+  const CapturedLog log(kLogDegraded);
+  constexpr char kField[] = R"("field": "depth * 9223372036854775807")";
+  const std::pair<const char*, const char*> cases[] = {
+      {"query", R"("outStatistics": [{"statisticType": "sum", %s}])"},
+      {"query", R"("outStatistics": [{"statisticType": "max", %s}], "groupByFieldsForStatistics": "name")"},
+      {"queryAnalytic", R"("outFields": "name", "outAnalytics": [{"analyticType": "sum", "name": "s", %s}])"},
+  };
+  for (const auto& [operation, members] : cases) {
+    const Answer answer = service.Ask("layers/0", operation, AllRows(Format(members, kField)));
+    EXPECT_EQ(answer.status, 400) << answer.body;
+  }
+  EXPECT_THAT(log.Texts(), ::testing::IsEmpty());
+}
+
 TEST_F(StatisticsTest, ShowValuesAsFeaturesDo) {
   const auto posts = town.Create(Class("posts").Text("text").Date("seen").Tracked());
   Insert(posts, {{"text", "<script>x</script>"}, {"seen", Variant::FromDate(43831.5)}, {"creator", "anonymous"}});
