@@ -67,10 +67,11 @@ String ForArchive(const path& file) {
                  ShellWord(Format("/vsizip/%s/%s", FromHere(file).native(), shapes[0].name)));
 }
 
-// Looks for what is no area, or has heights, among the shapes of a GeoJSON file.
-class AreaCheck : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, AreaCheck> {
+// Reads a GeoJSON file for as long as its shapes are all flat lines or all flat areas.
+class ShapeCheck : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, ShapeCheck> {
  public:
-  bool HasOnlyFlatAreas() const { return m_hasAreas; }
+  // The column type that takes them with one part and with several.
+  std::string_view ColumnType() const { return m_type; }
 
   bool StartObject() { return Open(); }
   bool EndObject(size_t) { return Close(); }
@@ -87,9 +88,9 @@ class AreaCheck : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, AreaChe
   }
   bool String(const char* text, size_t size, bool) {
     if (!m_inGeometry || m_depth != 4 || m_key != "type") return true;
-    const std::string_view type(text, size);
-    m_hasAreas = type == "Polygon" || type == "MultiPolygon";
-    return m_hasAreas;
+    const std::string_view type(text, size), before = m_type;
+    m_type = type.ends_with("Polygon") ? "MULTIPOLYGON" : type.ends_with("LineString") ? "MULTILINESTRING" : "";
+    return !m_type.empty() && (before.empty() || before == m_type);
   }
   bool Default() {
     m_afterNumber = true;
@@ -109,15 +110,17 @@ class AreaCheck : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, AreaChe
 
   int m_depth = 0;
   std::string m_key;
-  bool m_inGeometry = false, m_afterNumber = false, m_hasAreas = false;
+  std::string_view m_type;
+  bool m_inGeometry = false, m_afterNumber = false;
 };
 
-// GDAL makes a column for any shape of areas with one part and with several.
+// Else GDAL makes a column for any shape where some have one part and others several.
 String ForGeoJson(const path& file, std::string_view json) {
   rapidjson::MemoryStream stream(json.data(), json.size());
-  AreaCheck check;
+  ShapeCheck check;
   const bool isWhole = !rapidjson::Reader().Parse<rapidjson::kParseIterativeFlag>(stream, check).IsError();
-  return Command(file, isWhole && check.HasOnlyFlatAreas() ? " -nlt MULTIPOLYGON" : "", Typed(file));
+  const bool hasType = isWhole && !check.ColumnType().empty();
+  return Command(file, hasType ? Format(" -nlt %s", check.ColumnType()) : "", Typed(file));
 }
 
 String ForSheet(const path& file, const char* option) {

@@ -48,6 +48,10 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
        "570000.5,\"3000000000\""},
       {"lots.csv", "id,geometry\n7,\"POLYGON ((9 50,9 51,8 51,9 50))\"\n8,\n",
        "SELECT id || '', ST_GeometryType(geom), ST_SRID(geom) || '' FROM lots", "\"7\",MULTIPOLYGON,\"4326\"\n\"8\",,"},
+      {"roads.geojson", R"({"type": "FeatureCollection", "features": [
+          {"type": "Feature", "properties": {}, "geometry": {"type": "LineString", "coordinates": [[0, 0], [1, 1]]}},
+          {"type": "Feature", "properties": {}, "geometry": {"type": "MultiLineString", "coordinates": [[[0, 0], [1, 1]]]}}]})",
+       "SELECT DISTINCT ST_GeometryType(geom) FROM roads", "MULTILINESTRING"},
       {"kinds.xlsx", "name,kind\nOak,tree\n", "SELECT name, kind FROM kinds", "Oak,tree"},
       {"sorts.ods", "name,kind\nOak,tree\n", "SELECT name, kind FROM sorts", "Oak,tree"},
   };
