@@ -13,6 +13,7 @@
 #include "base/text.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
+#include "geodatabase/following.h"
 #include "geodatabase/workspace.h"
 #include "host/host_log.h"
 #include "host/jobs.h"
@@ -35,8 +36,7 @@ constexpr int64_t kLockMilliseconds = 500;
 constexpr TimeLimits kJobLimits = {.milliseconds = 0, .lockMilliseconds = kMillisecondsPerDay};
 // How many jobs run side by side on a machine with fewer cores.
 constexpr unsigned kFewestPlaces = 4;
-// For how long, and how often, a job tries what cannot be answered just now.
-constexpr int64_t kTryingMilliseconds = 5'000, kPauseMilliseconds = 500;
+constexpr int64_t kWholeTablesMilliseconds = 5'000;
 constexpr char kResultUrl[] = "resultUrl";
 
 struct Job {
@@ -191,6 +191,20 @@ struct Outcome {
   String error;
 };
 
+// The server may be about to take in a layer that another program has just saved, and nobody waits for the answer.
+void AwaitWholeTables(const String& database) {
+  const int64_t end = MonotonicMilliseconds() + kWholeTablesMilliseconds;
+  // The service itself tells what is wrong with the data.
+  Ignore(Guarded([&] {
+    const ComPtr<IWorkspace> workspace = OpenWorkspace(kNullGuid, database);
+    while (Guarded([&] { CheckAllIsWhole(workspace); }) == E_DATA_LOCKED && MonotonicMilliseconds() < end) {
+      SleepFor(kPollMilliseconds);
+      workspace->Refresh();
+    }
+  }));
+  ClearErrorInfo();
+}
+
 Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
   host.services.clear();
   host.timeLimits = kJobLimits;
@@ -204,18 +218,10 @@ Outcome Execute(HostConfiguration host, const Job& job, WorkWatch* watch) {
 
   const JobRequest& request = job.request;
   const auto properties = MakeJSONObject();
-  const auto answer = [&] {
-    return ServiceInstance::Create(host, service)
-        ->Handle(request.extension, {{}, request.resource, request.operation, request.input, "json", properties},
-                 environment);
-  };
-  const int64_t lastTry = MonotonicMilliseconds() + kTryingMilliseconds;
-  RestResponse response = answer();
-  // The server may be about to take in a layer that another program has just saved. Edits might be made twice.
-  while (request.onlyReads && response.Status() == 503 && MonotonicMilliseconds() < lastTry) {
-    SleepFor(kPauseMilliseconds);
-    response = answer();
-  }
+  const std::unique_ptr<ServiceInstance> instance = ServiceInstance::Create(host, service);
+  for (const String& database : instance->Databases()) AwaitWholeTables(database);
+  const RestResponse response = instance->Handle(
+      request.extension, {{}, request.resource, request.operation, request.input, "json", properties}, environment);
   Outcome outcome;
   const ComPtr<IJSONObject> json = ParseJSON(response.body.Bytes());
   if (const auto refusal = Member<ComPtr<IJSONObject>>(json, c_error)) {

@@ -69,7 +69,7 @@ struct SmallSavedLayer : SavedLayer {
   SmallSavedLayer() : SavedLayer(10) {}
 };
 
-TEST_F(SmallSavedLayer, IsAwaitedByJobsThatRead) {
+TEST_F(SmallSavedLayer, IsAwaitedByJobs) {
   const RunningProgram program({file});
   HttpClient client = program.Service("data");
   Save();
@@ -77,14 +77,17 @@ TEST_F(SmallSavedLayer, IsAwaitedByJobsThatRead) {
   SqliteConnection other;
   other.Open(file, SqliteOpen::readWrite);
   other.Execute("CREATE TABLE scratch(note)");
-  const HttpResult job = client.Post("/createReplica", {{"layers", "0"},
-                                                        {"syncModel", "none"},
-                                                        {"dataFormat", "csv"},
-                                                        {"replicaName", "a"},
-                                                        {"async", "true"},
-                                                        {"f", "json"}});
-  const HttpResult ended = AwaitJob(job.At("statusUrl"));
-  EXPECT_EQ(ended.At("status"), "Completed") << ended.body;
+  const HttpResult jobs[] = {
+      client.Post(
+          "/createReplica",
+          {{"layers", "0"}, {"syncModel", "none"}, {"dataFormat", "csv"}, {"replicaName", "a"}, {"async", "true"}}),
+      client.Post("/applyEdits",
+                  {{"edits", R"([{"id": 0, "adds": [{"attributes": {"name": "New"}}]}])"}, {"async", "true"}})};
+  for (const HttpResult& job : jobs) {
+    const HttpResult ended = AwaitJob(job.At("statusUrl"));
+    EXPECT_EQ(ended.At("status"), "Completed") << ended.body;
+  }
+  EXPECT_THAT(Spatialite(file, "SELECT count(*) FROM sites"), ::testing::ElementsAre("10"));
 }
 
 TEST_F(SavedLayer, AServerThatWasKilledOnTheWayLeavesNothingBehind) {
