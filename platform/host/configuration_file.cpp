@@ -4,6 +4,7 @@
 #include "base/log.h"
 #include "base/sqlite.h"
 #include "base/text.h"
+#include "geodatabase/tracking.h"
 #include "host/configuration.h"
 #include "host/host_log.h"
 #include "host/outbound/transfer.h"
@@ -70,6 +71,8 @@ void ReadAccount(EntryReader& entry, Account& account) {
   const bool isHash =
       account.tokenSha256.size() == 64 && account.tokenSha256.find_first_not_of("0123456789abcdef") == String::npos;
   if (!account.user.empty() && !isHash) entry.Reject("tokenSha256", "must have 64 hexadecimal digits");
+  if (!account.user.empty() && IsAnonymous(account.user))
+    entry.Reject("user", "must be another: what it owns would belong to all callers without a token");
   // Its rights would go to everybody who comes without a token.
   if (account.user.empty() && !account.tokenSha256.empty()) entry.Reject("user", "is missing");
 }

@@ -54,6 +54,7 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"accounts": [{"user": "ann", "tokenSha256": "%1"}, {"user": "ben", "tokenSha256": "g%2"}]})",
        "accounts[1].tokenSha256 must have 64 hex"},
       {R"({"accounts": [{"tokenSha256": "0", "administrator": true}]})", "accounts[0].user is missing"},
+      {R"({"accounts": [{"user": "Anonymous", "tokenSha256": "%1"}]})", "accounts[0].user must be another"},
       {R"({"accounts": [{"user": "Jörg", "tokenSha256": "%1"}, {"user": "Jörg", "tokenSha256": "%1"},
                         {"user": "JÖRG", "tokenSha256": "%1"}]})",
        "accounts[2].user differs from 'Jörg' only in case"},
