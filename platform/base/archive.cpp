@@ -106,21 +106,26 @@ ArchivedBytes OpenArchived(zip_t* archive, zip_uint64_t index) {
   return file;
 }
 
-// Counts what comes out, since the sizes that an archive states may be false.
-void UnpackFile(zip_t* archive, zip_uint64_t index, const path& file, uint64_t* bytesLeft) {
+template <class Take>
+void ForEachPiece(zip_t* archive, zip_uint64_t index, Take take) {
   const ArchivedBytes packed = OpenArchived(archive, index);
-  CreateFolder(file.parent_path());
-  const std::unique_ptr<FILE, Closer<fclose>> output(std::fopen(file.c_str(), "wbe"));
-  if (!output) FailWith(errno, file);
-
   char buffer[32 * 1024];
   while (const zip_int64_t read = zip_fread(packed.get(), buffer, sizeof buffer)) {
     if (read < 0) FailWith(zip_file_get_error(packed.get()));
-    const auto size = static_cast<size_t>(read);
-    if (size > *bytesLeft) Fail(E_FAIL, "The archive is too large when unpacked.");
-    *bytesLeft -= size;
-    if (std::fwrite(buffer, 1, size, output.get()) != size) FailWith(errno, file);
+    take(std::string_view(buffer, static_cast<size_t>(read)));
   }
+}
+
+// Counts what comes out, since the sizes that an archive states may be false.
+void UnpackFile(zip_t* archive, zip_uint64_t index, const path& file, uint64_t* bytesLeft) {
+  CreateFolder(file.parent_path());
+  const std::unique_ptr<FILE, Closer<fclose>> output(std::fopen(file.c_str(), "wbe"));
+  if (!output) FailWith(errno, file);
+  ForEachPiece(archive, index, [&](std::string_view piece) {
+    if (piece.size() > *bytesLeft) Fail(E_FAIL, "The archive is too large when unpacked.");
+    *bytesLeft -= piece.size();
+    if (std::fwrite(piece.data(), 1, piece.size(), output.get()) != piece.size()) FailWith(errno, file);
+  });
   if (std::fflush(output.get()) != 0) FailWith(errno, file);
 }
 
@@ -175,6 +180,13 @@ std::vector<ArchivedFile> ListArchive(const path& archive) {
     files.push_back({name, std::move(beginning)});
   }
   return files;
+}
+
+void ReadArchived(const path& archive, const String& name, const std::function<void(std::string_view piece)>& take) {
+  const Archive zip = OpenArchive(archive, ZIP_RDONLY);
+  const zip_int64_t index = zip_name_locate(zip.get(), name.c_str(), 0);
+  if (index < 0) FailWith(zip.get());
+  ForEachPiece(zip.get(), index, take);
 }
 
 }  // namespace kelvo

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -22,5 +23,8 @@ struct ArchivedFile {
 };
 // Without its folders.
 std::vector<ArchivedFile> ListArchive(const path& archive);
+
+// Unpacks the file of that name, to be looked at piece by piece.
+void ReadArchived(const path& archive, const String& name, const std::function<void(std::string_view piece)>& take);
 
 }  // namespace kelvo

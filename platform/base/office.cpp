@@ -6,6 +6,7 @@
 #include <cctype>
 #include <cmath>
 
+#include "base/archive.h"
 #include "base/text.h"
 #include "base/text_limits.h"
 
@@ -47,6 +48,22 @@ String EscapeCodes(String text) {
     if (isCode(at)) text.insert(at, kEscape), at += kEscape.size();
   }
   return text;
+}
+
+[[noreturn]] void FailUnwritten() { Fail(E_FAIL, "Workbook: the rows could not be written. The disk may be full."); }
+
+// The library puts a sheet together in a further file, and does not look at what came of writing that. A full disk
+// takes its end, or whole blocks of it.
+void CheckSheet(const path& book, size_t number, long sizeOfRows) {
+  constexpr std::string_view kEnd = "</worksheet>";
+  long size = 0;
+  String end;
+  ReadArchived(book, Format("xl/worksheets/sheet%d.xml", number), [&](std::string_view piece) {
+    size += std::ssize(piece);
+    end += piece.substr(piece.size() - std::min(piece.size(), kEnd.size()));
+    end.erase(0, end.size() - std::min(end.size(), kEnd.size()));
+  });
+  if (size < sizeOfRows || end != kEnd) FailUnwritten();
 }
 
 }  // namespace
@@ -123,14 +140,18 @@ Workbook::Sheet& Workbook::AddSheet(std::string_view name) {
 
 void Workbook::Save() {
   if (m_sheets.empty()) Fail(E_FAIL, "A workbook needs a sheet.");
+  std::vector<long> sizesOfRows;
   for (const Sheet& sheet : m_sheets) {
-    // The library does not look at what came of writing its rows.
+    // The library keeps the last row back, and does not look at what came of writing them.
+    lxw_worksheet_write_single_row(sheet.m_sheet);
     FILE* const rows = sheet.m_sheet->optimize_tmpfile;
-    if (std::fflush(rows) != 0 || std::ferror(rows)) Fail(E_FAIL, "Workbook: the rows could not be written.");
+    if (std::fflush(rows) != 0 || std::ferror(rows)) FailUnwritten();
+    sizesOfRows.push_back(std::ftell(rows));
   }
   m_sheets.clear();
   try {
     Check(workbook_close(std::exchange(m_book, nullptr)));
+    for (size_t i = 0; i < sizesOfRows.size(); ++i) CheckSheet(m_unfinished, i + 1, sizesOfRows[i]);
     MoveReplacing(m_unfinished, m_file);
   } catch (...) {
     std::error_code ignored;

@@ -62,6 +62,25 @@ TEST(Workbook, IsAbsentWhenTheDiskIsFull) {
   EXPECT_THAT(files, IsEmpty());
 }
 
+TEST(Workbook, IsWholeOrRefusedWhereTheDiskFillsUpInItsLastStep) {
+  const TempFolder folder;
+  const path file = folder.Path() / "a.xlsx";
+  constexpr uint32_t kRows = 1000;
+  const auto make = [&](rlim_t bytes) {
+    const FullDisk disk(bytes);
+    Workbook book;
+    book.Create(file);
+    Workbook::Sheet& sheet = book.AddSheet("a");
+    for (uint32_t row = 0; row < kRows; ++row) sheet.SetNumber(row, 0, 1, CellStyle::whole);
+    book.Save();
+  };
+  // The sheet is a little larger than its rows, so one of these has room for them alone.
+  constexpr rlim_t kStep = 200;
+  rlim_t bytes = 20'000;
+  while (bytes < 200'000 && Failed(Guarded([&] { make(bytes); }))) bytes += kStep;
+  EXPECT_EQ(ReadWorkbook(file).size(), 1 + kRows) << bytes;
+}
+
 TEST(ShapefileWriter, RefusesTooManyColumnsAndSeesAFullDiskWhenItCloses) {
   const TempFolder folder;
   Fields fields;
