@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <cstring>
 #include <filesystem>
 #include <mutex>
 
@@ -63,7 +64,12 @@ void CheckSqlite(int result, sqlite3* database) {
   if (HasReadLostPage()) Fail(E_DATABASE, "The file of the database was shortened while it was being read.");
   if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
   const bool connectionKnows = database && (sqlite3_errcode(database) & 0xFF) == (result & 0xFF);
-  Fail(CodeOfFailure(result), connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result));
+  String words = connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result);
+  // "disk I/O error" may be a full disk, and a file that cannot be opened one too many.
+  const bool isSystems = (result & 0xFF) == SQLITE_IOERR || (result & 0xFF) == SQLITE_CANTOPEN;
+  if (const int reason = connectionKnows && isSystems ? sqlite3_system_errno(database) : 0)
+    words += Format(": %s", std::strerror(reason));
+  Fail(CodeOfFailure(result), words);
 }
 
 SqliteStatement::~SqliteStatement() { sqlite3_finalize(m_handle); }

@@ -60,6 +60,7 @@ TEST_F(Sqlite, FailuresHaveTheirCodeAndWords) {
 
   SqliteConnection other;
   EXPECT_EQ(Guarded([&] { other.Open(m_file + "-missing", SqliteOpen::readWrite); }), E_DATABASE);
+  EXPECT_EQ(TakeErrorInfo().value().description, "unable to open database file: No such file or directory");
   other.Open(m_file, SqliteOpen::readWrite, 1);
   const SqliteTransaction first(m_database);
   EXPECT_EQ(Guarded([&] { SqliteTransaction second(other); }), E_DATA_LOCKED);

@@ -332,6 +332,11 @@ TEST_F(ServedFileTest, WhileAReaderHoldsTheLogEditsEndBeforeTheDiskIsFullAndThen
   reader.close();
   for (int i = 0; i < 30 && last.status == 503; ++i) last = Add(client, 1, 1'000'000);
   EXPECT_EQ(last.status, 200) << last.body;
+
+  // Without a reader the reason is another.
+  for (int i = 0; i < 100 && last.status == 200; ++i) last = Add(client, 1, 1'000'000);
+  EXPECT_THAT(last.At("error/message"), HasSubstr("full")) << last.body;
+  EXPECT_THAT(last.body, Not(HasSubstr("others read")));
 }
 
 TEST_F(ServedFileTest, AForeignPageReadsAndEditsOnlyWithATokenOrFromANamedOrigin) {

@@ -53,11 +53,13 @@ void Store::SeeToRoom() {
     return !unknown && space.available < RoomForLog(m_options.file);
   };
   if (m_options.alone || !isScarce()) return;
+  int emptied = SQLITE_OK;
   {
     const SqliteLockWait wait(m_connection, std::min(kEmptyingMilliseconds, LockWaitMilliseconds()));
-    sqlite3_wal_checkpoint_v2(m_connection.Handle(), nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    emptied = sqlite3_wal_checkpoint_v2(m_connection.Handle(), nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
   }
   if (!isScarce()) return;
+  if (emptied != SQLITE_BUSY) Fail(E_DATA_LOCKED, "The disk of the geodatabase is full. Edits need room on it.");
   Fail(E_DATA_LOCKED,
        "The disk of the geodatabase is nearly full, and its log cannot be emptied while others read or "
        "write. Try again later.");
