@@ -6,7 +6,6 @@
 #include "edit/json_features.h"
 #include "edit/network_requests.h"
 #include "edit/rows/attachment_edits.h"
-#include "geodatabase/objects3d.h"
 #include "geometry/encoding.h"
 #include "geometry/parameters.h"
 #include "json/vocabulary.h"

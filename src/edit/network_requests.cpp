@@ -4,7 +4,6 @@
 
 #include "base/errors.h"
 #include "base/request_errors.h"
-#include "edit/json_documents.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
 #include "layer/graphic_feature_layer.h"

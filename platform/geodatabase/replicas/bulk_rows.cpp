@@ -1,6 +1,5 @@
 #include "geodatabase/replicas/bulk_rows.h"
 
-#include "geodatabase/replicas/registry.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/shape_columns.h"
 #include "geodatabase/store/sql_text.h"

@@ -4,7 +4,6 @@
 
 #include "geodatabase/attachments.h"
 #include "geodatabase/history/other_programs.h"
-#include "geodatabase/replicas/bulk_rows.h"
 #include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/replicas/saved_tables.h"
 #include "geodatabase/replicas/sent_rows.h"
@@ -13,7 +12,6 @@
 #include "geodatabase/schema/schema_change.h"
 #include "geodatabase/schema/table_definition.h"
 #include "geodatabase/schema/table_layout.h"
-#include "geodatabase/store/write_plan.h"
 
 namespace kelvo::replicas {
 namespace {

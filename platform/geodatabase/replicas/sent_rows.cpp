@@ -5,11 +5,9 @@
 #include <algorithm>
 
 #include "geodatabase/attachments.h"
-#include "geodatabase/replicas/delta_layout.h"
 #include "geodatabase/row_mapper.h"
 #include "geodatabase/schema/stored_reference.h"
 #include "geodatabase/store/store.h"
-#include "geodatabase/store/write_plan.h"
 #include "geodatabase/table.h"
 #include "geometry/projection.h"
 #include "geometry/stored.h"

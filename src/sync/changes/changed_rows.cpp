@@ -1,6 +1,5 @@
 #include "sync/changes/changed_rows.h"
 
-#include "base/time.h"
 #include "geodatabase/history.h"
 #include "json/vocabulary.h"
 #include "module/logged_step.h"

@@ -4,7 +4,6 @@
 #include "geodatabase/told.h"
 #include "geodatabase/workspace.h"
 #include "host/generations.h"
-#include "host/rest.h"
 #include "layer/versioning.h"
 #include "module/log.h"
 #include "request/refusals.h"
