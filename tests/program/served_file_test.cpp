@@ -70,6 +70,24 @@ TEST_F(ServedFileTest, ABackupThatIsMovedOverItStaysWhole) {
   }
 }
 
+TEST_F(ServedFileTest, ADamagedFileIsCalledSoAndNotMixedWithTheLogBesideIt) {
+  {
+    RunningProgram program({file});
+    HttpClient client = program.Service("diary");
+    ASSERT_EQ(Add(client).status, 200);
+    program.Stop(SIGKILL);
+  }
+  const auto sizes = [&] {
+    return std::pair(std::filesystem::file_size(file), std::filesystem::file_size(file + "-wal"));
+  };
+  std::filesystem::resize_file(file, 10'000);
+  const auto before = sizes();
+  RunningProgram program({file});
+  EXPECT_EQ(program.Stop(), 1);
+  EXPECT_THAT(program.Log(), HasSubstr("The file is damaged, or the log beside it (-wal) is that of another file"));
+  EXPECT_EQ(sizes(), before);
+}
+
 TEST_F(ServedFileTest, FollowersAreToldOfABackupThatComesBackElsewhere) {
   Insert(data.Create(Class("places").Text("text").History(Registration::ArchivingOnly)), {{"text", "kept"}});
   const auto path = [&](const char* name) { return (data.Folder() / name).native(); };

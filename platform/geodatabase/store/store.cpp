@@ -46,13 +46,21 @@ String NameForReading(const String& file) {
   return hasLog || !IsFrozen(file) ? file : NameOfImmutable(file);
 }
 
-// SQLite only says that it cannot write, though all that was asked of it was to read.
+// SQLite only says that it cannot write, though all that was asked of it was to read, or that the file is malformed.
 template <class F>
-void BlamingFolder(const SqliteConnection& connection, const StoreOptions& options, F&& work) {
+void BlamingSurroundings(const SqliteConnection& connection, const StoreOptions& options, F&& work) {
   try {
     work();
   } catch (const HResultError& failure) {
     const int reason = sqlite3_errcode(connection.Handle()) & 0xFF;
+    if (reason == SQLITE_CORRUPT) {
+      // Closing would write the log into the file, which may be a backup in the place of the log's own.
+      sqlite3_db_config(connection.Handle(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+      const bool hasLog = !options.untrusted && access((options.file + "-wal").c_str(), F_OK) == 0;
+      Fail(failure.code, hasLog ? "The file is damaged, or the log beside it (-wal) is that of another file, which a "
+                                  "backup has replaced."
+                                : "The file is damaged.");
+    }
     const String folder = std::filesystem::path(options.file).parent_path();
     const bool cannotWrite = reason == SQLITE_READONLY || reason == SQLITE_CANTOPEN;
     if (options.untrusted || !cannotWrite || access(folder.c_str(), W_OK) == 0) throw;
@@ -109,7 +117,7 @@ void SetJournalMode(SqliteConnection& connection, std::string_view wanted, int32
 
 std::shared_ptr<Store> Store::Open(const StoreOptions& options) {
   auto opened = std::make_shared<Store>(options);
-  BlamingFolder(opened->m_connection, options, [&] {
+  BlamingSurroundings(opened->m_connection, options, [&] {
     opened->Connect();
     if (options.create) {
       schema::CreateGeodatabase(opened->m_connection);
