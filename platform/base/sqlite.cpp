@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <mutex>
@@ -61,14 +62,15 @@ void LogFailedStatement(int result, const std::exception& failure, std::string_v
 }  // namespace
 
 void CheckSqlite(int result, sqlite3* database) {
+  const int reason = errno;
   if (HasReadLostPage()) Fail(E_DATABASE, "The file of the database was shortened while it was being read.");
   if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
   const bool connectionKnows = database && (sqlite3_errcode(database) & 0xFF) == (result & 0xFF);
   String words = connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result);
-  // "disk I/O error" may be a full disk, and a file that cannot be opened one too many.
+  // "disk I/O error" may be a full disk, and a file that cannot be opened one too many. SQLite itself keeps the reason
+  // of some statements only, and not of a COMMIT.
   const bool isSystems = (result & 0xFF) == SQLITE_IOERR || (result & 0xFF) == SQLITE_CANTOPEN;
-  if (const int reason = connectionKnows && isSystems ? sqlite3_system_errno(database) : 0)
-    words += Format(": %s", std::strerror(reason));
+  if (isSystems && reason != 0) words += Format(": %s", std::strerror(reason));
   Fail(CodeOfFailure(result), words);
 }
 

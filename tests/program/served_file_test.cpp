@@ -265,7 +265,7 @@ TEST_F(ServedFileTest, ALimitOnItsSizeFailsTheEditAndNothingElse) {
   HttpClient client = program.Service("diary");
   const rlimit limit{1 << 20, 1 << 20};
   ASSERT_EQ(prlimit(program.ProcessId(), RLIMIT_FSIZE, &limit, nullptr), 0);
-  EXPECT_THAT(Add(client, 300, 10'000).body, HasSubstr(R"("error")"));
+  EXPECT_THAT(Add(client, 300, 10'000).At("error/message"), HasSubstr("File too large"));
   EXPECT_EQ(Count(client), "1");
   EXPECT_EQ(Add(client).At("addResults/0/success"), "true");
   EXPECT_EQ(program.Stop(), 0);
