@@ -160,6 +160,15 @@ TEST_F(Parts, GoAndComeWithTheirWholeInARestore) {
   EXPECT_THAT(modified, IsEmpty());
 }
 
+TEST_F(Parts, StayWithTheirWholeWhenAnotherProgramTakesItsObjectId) {
+  Insert(planned.houses, {{"street", Insert(planned.streets, {{"name", "mine"}})}});
+  file.Sql("INSERT INTO streets(object_id, name) VALUES (3, 'theirs')");
+  file->GetMoment();
+  plan.Reconcile();
+  EXPECT_THAT(Rows(planned.streets, "object_id, name"), ElementsAre("1|high", "2|low", "3|theirs", "4|mine"));
+  EXPECT_THAT(Rows(planned.houses, "street"), ElementsAre("1", "4"));
+}
+
 TEST_F(Parts, OfARowThatWasAddedAnewAreNotSharedWithTheRestoredOne) {
   const String globalId = Rows(planned.streets, "global_id").front();
   Delete(planned.streets, 1);

@@ -10,6 +10,7 @@
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/history/differences.h"
 #include "geodatabase/history/history_state.h"
+#include "geodatabase/history/part_links.h"
 #include "geodatabase/history/remade_tables.h"
 #include "geodatabase/history/unique_keys.h"
 #include "geodatabase/schema/catalogue_tables.h"
@@ -194,9 +195,20 @@ class ClassFollower {
       taken.emplace_back(row.Integer(0), row.Text(1));
     }
     for (const auto& [id, guid] : taken) {
+      const int64_t free = DrawIds(m_state.store, *m_entry, 1);
       m_state.store.Execute(history->Sql("UPDATE $H SET fid = ? WHERE fid = ? AND h_version > 0 AND $image = ?",
                                          {{"image", globalId->inImages}}),
-                            DrawIds(m_state.store, *m_entry, 1), id, guid);
+                            free, id, guid);
+      for (const auto& [dataset, field] : ColumnsOfObjectIds(m_state, *history)) {
+        const ClassHistoryPtr related = m_state.HistoryOf(dataset);
+        const HistoryColumn* key = related->FindColumn(field);
+        if (!key || !IsVersioned(related->registration)) continue;
+        // Only the versions that have the row can mean it.
+        m_state.store.Execute(related->Sql("UPDATE $H SET $image = ?1 WHERE $image = ?2 AND h_version IN "
+                                           "(SELECT h_version FROM $rows WHERE fid = ?1)",
+                                           {{"image", key->inImages}, {"rows", history->images}}),
+                              free, id);
+      }
     }
   }
 

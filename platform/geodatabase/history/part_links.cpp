@@ -206,6 +206,19 @@ IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& par
   return found;
 }
 
+std::vector<std::pair<int32_t, String>> ColumnsOfObjectIds(HistoryState& state, const ClassHistory& history) {
+  std::vector<std::pair<int32_t, String>> columns;
+  for (const CataloguePtr catalogue = state.store.GetCatalogue(); const DatasetEntryPtr& entry : catalogue->datasets) {
+    if (!entry->relationship) continue;
+    const RelationshipInfo& link = *entry->relationship;
+    if (link.origin == history.id && EqualNoCase(link.originKey, history.keyName))
+      columns.emplace_back(entry->table ? entry->id : link.destination, link.originForeignKey);
+    if (entry->table && link.destination == history.id && EqualNoCase(link.destinationKey, history.keyName))
+      columns.emplace_back(entry->id, link.destinationForeignKey);
+  }
+  return columns;
+}
+
 std::vector<PartLink> ReadPartLinks(HistoryState& state) {
   std::vector<PartLink> links;
   const CataloguePtr catalogue = state.store.GetCatalogue();

@@ -101,6 +101,9 @@ struct PartLink {
 // more.
 IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& parts, Moment at, Moment other);
 
+// The columns by which other rows name those of a class by their object ids: the dataset and the field.
+std::vector<std::pair<int32_t, String>> ColumnsOfObjectIds(HistoryState& state, const ClassHistory& history);
+
 // All links of the file.
 std::vector<PartLink> ReadPartLinks(HistoryState& state);
 // Those by which a row of an association or relationship table names the rows that it ties together.

@@ -145,11 +145,10 @@ class Families {
       stays[std::to_string(twin)] = own;
       keys.insert(std::to_string(twin));
     }
-    const auto takeOver = [&](int32_t dataset, const String& field) {
+    for (const auto& [dataset, field] : ColumnsOfObjectIds(m_state, history)) {
       const LinkEnd end(m_state, dataset, field);
-      if (!end.HasVersions()) return;
-      const KeyedRows related = end.Present(m_version, keys);
-      if (related.empty()) return;
+      const KeyedRows related = end.HasVersions() ? end.Present(m_version, keys) : KeyedRows();
+      if (related.empty()) continue;
       SqliteStatement write(Connection(),
                             end.Class().Sql("UPDATE $view SET $field = ? WHERE $key = ?",
                                             {{"view", ViewToWrite(end.Class())}, {"field", QuoteName(field)}}));
@@ -157,15 +156,6 @@ class Families {
         if (const auto own = stays.find(row.key); own != stays.end()) write.Run(own->second, row.objectId);
       }
       any = true;
-    };
-    for (const CataloguePtr catalogue = m_state.store.GetCatalogue();
-         const DatasetEntryPtr& entry : catalogue->datasets) {
-      if (!entry->relationship) continue;
-      const RelationshipInfo& link = *entry->relationship;
-      if (link.origin == history.id && EqualNoCase(link.originKey, history.keyName))
-        takeOver(entry->table ? entry->id : link.destination, link.originForeignKey);
-      if (entry->table && link.destination == history.id && EqualNoCase(link.destinationKey, history.keyName))
-        takeOver(entry->id, link.destinationForeignKey);
     }
     return any;
   }
