@@ -170,6 +170,19 @@ TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
   }
 }
 
+TEST(FileSync, KnowsAPastedRowThatIsUnchangedInAnotherReferenceToo) {
+  WellField data;
+  for (int i = 1; i < 9; ++i) data.AddWell("Far", 1234.567 * i, 1, 2, "ada");
+  SyncedService service(data);
+  const String inDegrees = R"("replicaSR": 4326, "inSR": 3857)";
+  FieldCopy copy = service.TakeOffline(inDegrees),
+            wide = service.TakeOffline(R"("geometry": "0,0,10000,10000", )" + inDegrees);
+  copy.Run("ATTACH " + QuoteText(wide.Path().native()) + R"( AS wide; INSERT INTO wells(global_id, name, a, b, shape)
+      SELECT global_id, name, a, b, shape FROM wide.wells WHERE name = 'Far')");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(data.Sql("SELECT count(*) FROM wells WHERE name = 'Far'"), ElementsAre("9"));
+}
+
 TEST(FileSync, KeepsAPastedRowApartAlsoOnceItWasRefused) {
   WellField data(kPerLayer);
   TableInfo wells = *data.wells->Info();

@@ -241,9 +241,12 @@ class TableUpload {
   }
 
   bool SaysTheSame(IRow* row, const Values& values) const {
-    return std::ranges::all_of(values, [&](const SentRow::Value& value) {
-      return std::ranges::count(m_filled, value.field) > 0 || Holds(row, value);
-    });
+    return std::ranges::all_of(values, [&](const SentRow::Value& value) { return IsFrom(row, value); });
+  }
+
+  // Whether a copy of the row has that value.
+  bool IsFrom(IRow* row, const SentRow::Value& sent) const {
+    return std::ranges::count(m_filled, sent.field) > 0 || Holds(row, sent) || HoldsSameShape(row, sent);
   }
 
   ComPtr<IRow> Find(const String& globalId) const {
@@ -478,9 +481,7 @@ class TableUpload {
     });
     const ComPtr<IRow> original = m_scope.Open(m_share, moment)->GetRows({id})->NextRow();
     if (!original) return;
-    std::erase_if(sent->values, [&](const SentRow::Value& value) {
-      return std::ranges::count(m_filled, value.field) > 0 || Holds(original, value) || HoldsSameShape(original, value);
-    });
+    std::erase_if(sent->values, [&](const SentRow::Value& value) { return IsFrom(original, value); });
   }
 
   // Of a row that has left the replica the client has what it was then, whatever it has heard since.
