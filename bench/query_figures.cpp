@@ -86,18 +86,19 @@ class OneCore {
 // No window is asked for twice. The service has one core, as the bare loop has: how long an idle one takes to wake is
 // the machine's matter, and shows in the figures of the door.
 Reading TimeOfWindow(benchmark::State& rounds, const Settings& properties) {
-  constexpr int kOfRound = 300;
+  constexpr int kOfRound = 300, kWarming = 10 * kOfRound;
   const OneCore core;
   const HostedService service(MillionSites().Map(), 1, properties);
   bare::Reader reader(MillionSites().Path());
   const String head = JsonHead(AskWindow(service, 0).body.Bytes());
-  for (int number = 0; number < kOfRound; ++number) {
+  // They also let both connections map the file's pages.
+  for (int number = 0; number < kWarming; ++number) {
     const bare::Answer expected = reader.PointsAsJson(head, WindowAt(number));
     Require(Occurrences(expected.body, "\"attributes\"") == 100, "A window does not hold 100 features.");
     RequireSameAnswer(AskWindow(service, number), expected);
   }
   const auto timed = [](auto ask) {
-    return [ask, number = kOfRound]() mutable {
+    return [ask, number = kWarming]() mutable {
       std::vector<double> times;
       while (times.size() < kOfRound) times.push_back(WallTime([&] { ask(number++); }));
       return Median(times);
