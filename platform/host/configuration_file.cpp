@@ -110,8 +110,8 @@ void ReadAccounts(EntryReader& entry, const path& folder, std::vector<Account>& 
   const ComPtr<IJSONObject> holder = MakeJSONObject();
   try {
     holder->Put("accounts", ReadDocument<IJSONArray>(file));
-  } catch (const HResultError&) {
-    entry.Reject("accounts", Format("names %s, which is no readable JSON list", file));
+  } catch (const HResultError& failure) {
+    Fail(E_INVALIDARG, Format("The list of accounts %s cannot be read. %s", file, failure.text));
   }
   EntryReader(holder, "").ReadEach("accounts", read);
 }

@@ -66,7 +66,7 @@ TEST(HostConfiguration, NamesThePlaceOfAMistake) {
       {R"({"allowedOrigins": ["*", "null", "app://a:80", "https://a.example/"]})", "has 'https://a.example/'"},
       {R"({"allowedOrigins": ["https://a.example", "a.example"]})", "allowedOrigins has 'a.example'"},
       {R"({"allowedOrigins": ["https://A.example"]})", "allowedOrigins has 'https://A.example'"},
-      {R"({"accounts": "missing.json"})", "missing.json"},
+      {R"({"accounts": "missing.json"})", "missing.json': No such file"},
   };
   const TempFolder folder;
   const String file = folder.Path() / "host.json";
