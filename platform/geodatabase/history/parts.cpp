@@ -215,7 +215,7 @@ class Families {
     bool any = false;
     const auto bringBack = [&](const LinkEnd& wholes, Keys keys) {
       for (const KeyedRow& row : wholes.Deleted(0, since, wholes.Missing(m_version, std::move(keys)))) {
-        if (!m_changed.contains({wholes.Class().id, row.objectId})) any |= BringBack(wholes.Class(), row);
+        if (!m_changed.contains({wholes.Class().id, row.objectId})) any |= BringBackWhole(wholes.Class(), row);
       }
     };
     for (const PartLink& link : m_links) {
@@ -237,7 +237,9 @@ class Families {
       const Keys kept = link.whole.Missing(0, KeysOf(link.whole.Own(m_version, false)));
       const Keys deleted = KeysOf(link.whole.Deleted(0, since, kept));
       for (const KeyedRow& part : link.part.DeletedWith(link.whole, deleted, m_version, before)) {
-        if (!m_changed.contains({link.part.Class().id, part.objectId})) any |= BringBack(link.part.Class(), part);
+        if (m_changed.contains({link.part.Class().id, part.objectId})) continue;
+        BringBack(link.part.Class(), part);
+        any = true;
       }
     }
     return any;
@@ -314,7 +316,7 @@ class Families {
     const Keys missing = end.Missing(m_version, KeysOf(wholes));
     std::erase_if(wholes, [&](const KeyedRow& whole) { return !missing.contains(whole.key); });
     if (wholes.empty()) return;
-    for (const KeyedRow& whole : wholes) BringBack(end.Class(), whole);
+    for (const KeyedRow& whole : wholes) BringBackWhole(end.Class(), whole);
     RestoreWholes(end.Class().id, IdsOf(wholes));
   }
 
@@ -333,17 +335,21 @@ class Families {
     }
   }
 
-  // With the last values, which the image of its delete has. Where the row has been added anew, its parts go over to
-  // that one. Whether anything has changed.
-  bool BringBack(const ClassHistory& history, const KeyedRow& row) {
+  // Where the row has been added anew, its parts go over to that one. Whether anything has changed.
+  bool BringBackWhole(const ClassHistory& history, const KeyedRow& row) {
     if (const int64_t anew = FindAnew(history, row)) return TakeOverRelated(history, {{row.objectId, anew}});
+    BringBack(history, row);
+    return true;
+  }
+
+  // With the last values, which the image of its delete has.
+  void BringBack(const ClassHistory& history, const KeyedRow& row) {
     const String view = ViewToWrite(history);
     Connection().Execute(
         history.Sql("INSERT INTO $view($key $columns) SELECT fid $images FROM $H WHERE h_id = ?",
                     {{"view", view}, {"columns", history.Each(", $column")}, {"images", history.Each(", $image")}}),
         row.image);
     m_changed[{history.id, row.objectId}] = ConflictCategory::UpdateDelete;
-    return true;
   }
 
   // The row that the version has under the global id of a deleted one; 0 for none.
