@@ -18,7 +18,8 @@ std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId);
 bool HasEverHad(ITable* table, const Guid& globalId);
 
 // Of a class whose rows stand for units: those that got some of the units `first` to `last` when this one changed or
-// went, in the table's version. What it was divided into, and what it was combined with, is among them.
-IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last);
+// went, in the table's version. What it was divided into, and what it was combined with, is among them. Those that had
+// others before go to `grown` too.
+IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, IdSet* grown);
 
 }  // namespace kelvo

@@ -148,7 +148,7 @@ TEST_F(Units, StayConnectedWhoeverDividesOrCombinesTheirRowsMeanwhile) {
   for (const bool isDividedInDefault : {true, false}) {
     const int first = isDividedInDefault ? 11 : 21, second = first + 1, whole = first + 2;
     for (const auto& [id, from, to] : {std::tuple(first, 1, 4), {second, 5, 10}, {whole, 1, 10}})
-      Insert(valves, {{"global_id", Id(id)}, {"shape", Point(id / 10, 1)}, {"FIRSTUNIT", from}, {"LASTUNIT", to}});
+      Insert(valves, {{"global_id", Id(id)}, {"shape", Point(id, 1)}, {"FIRSTUNIT", from}, {"LASTUNIT", to}});
     const Branch draft = Branch::Create(data.Get(), Format("draft%d", first));
     const String inDraft = Format(R"(, "gdbVersion": "%s")", draft.Info().name);
     const String &divider = isDividedInDefault ? String() : inDraft, &binder = isDividedInDefault ? inDraft : String();

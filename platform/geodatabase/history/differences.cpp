@@ -212,7 +212,7 @@ bool HasEverHad(ITable* table, const Guid& globalId) {
   return LinkEnd(state, table->Id(), state.HistoryOf(table->Id())->globalIdName).Knew(GuidText(globalId));
 }
 
-IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last) {
+IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, IdSet* grown) {
   IdSet ids;
   if (table->Info()->registration == Registration::NotVersioned) return ids;
   Store& store = table->GetStore();
@@ -220,17 +220,20 @@ IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last) {
   // What came in one step with this row is no heir. A row that was posted is new here, though a version had it before.
   SqliteStatement rows(store.Connection(),
                        history->Sql(R"(
-      SELECT n.fid FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
+      SELECT n.fid, (SELECT p.$first <= n.$first AND p.$last >= n.$last FROM $H p
+                     WHERE p.fid = n.fid AND p.h_version IN (0, n.h_version) AND p.h_id < n.h_id
+                     ORDER BY p.h_id DESC LIMIT 1) AS h_had_them
+      FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
       WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > 0 AND n.fid <> ?1 AND NOT n.h_deleted
         AND EXISTS (SELECT 1 FROM $H b WHERE b.fid = ?1 AND b.h_version IN (0, ?2) AND b.h_id < e.h_id)
-        AND n.$first <= ?4 AND n.$last >= ?3
-        AND (SELECT p.$first <= n.$first AND p.$last >= n.$last FROM $H p
-             WHERE p.fid = n.fid AND p.h_version IN (0, n.h_version) AND p.h_id < n.h_id
-             ORDER BY p.h_id DESC LIMIT 1) IS NOT 1)",
+        AND n.$first <= ?4 AND n.$last >= ?3 AND h_had_them IS NOT 1)",
                                     {{"first", history->FindColumn(kFirstUnitField)->inImages},
                                      {"last", history->FindColumn(kLastUnitField)->inImages}}),
                        objectId, VersionOfRows(*table->Info(), table->Owner().State()), first, last);
-  while (rows.Next()) ids.Add(rows.Integer(0));
+  while (rows.Next()) {
+    ids.Add(rows.Integer(0));
+    if (!rows.IsNull(1)) grown->Add(rows.Integer(0));
+  }
   return ids;
 }
 

@@ -375,17 +375,25 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
   std::vector<int64_t> line = {whole.row->Id()};
   for (size_t next = 0; next < line.size() && CountShared(parts, wanted) < wanted.Count(); ++next) {
     CheckDeadline();
-    IdSet heirs, present;
+    IdSet heirs, grown, present;
     for (ITable* const table : {source, inDefault.Get()})
-      heirs.AddAll(GetHeirs(table, line[next], wanted.first, wanted.last));
+      heirs.AddAll(GetHeirs(table, line[next], wanted.first, wanted.last, &grown));
     std::vector<std::tuple<bool, int, Row>> found;
+    std::vector<Row> elsewhere;
     if (!heirs.IsEmpty()) {
       ForEachRow(source, {.ids = heirs}, [&](IRow* row) {
         present.Add(row->Id());
-        const bool isHere = AreTogether(row, whole.row);
-        if (isHere || !hasGone) found.emplace_back(isHere, Likeness(row, whole.row), row);
+        const auto isWith = [&](const Group& part) { return AreTogether(row, part.row); };
+        const bool isHere = isWith(whole) || std::ranges::any_of(parts, isWith);
+        if (isHere || !hasGone) {
+          found.emplace_back(isHere, Likeness(row, whole.row), row);
+        } else if (grown.Contains(row->Id())) {
+          elsewhere.push_back(row);
+        }
       });
     }
+    // It was combined with one that lies apart, if only one can be meant.
+    if (found.empty() && elsewhere.size() == 1) found.emplace_back(false, 0, elsewhere.front());
     std::ranges::stable_sort(found, std::greater(),
                              [](const auto& one) { return std::pair(get<0>(one), get<1>(one)); });
     for (const auto& [isHere, likeness, row] : found) {
