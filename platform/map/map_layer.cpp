@@ -143,7 +143,8 @@ std::optional<Envelope> IMapLayer::GetVisibleExtent() {
   const ComPtr<ISpatialReference> reference = features ? features->GetSpatialReference() : nullptr;
   if (!reference) return std::nullopt;
   try {
-    const Condition where = GetRowAccess(this, CurrentCaller(), Access::Query).Where();
+    const String reach = GetMentionAccess(Ownership(), features, CurrentCaller(), Access::Query);
+    const Condition where = And(reach, GetRowAccess(this, CurrentCaller(), Access::Query).Where());
     return where.IsEmpty() ? features->GetExtent() : GetExtentOf({.where = where});
   } catch (const HResultError& error) {
     // A definition that cannot be read hides every row, but must not keep clients from the other layers.

@@ -25,60 +25,87 @@ bool IsNeeded(const LayerDefinition& layer, const TableInfo& table, int position
          position == FindTypeField(layer, table);
 }
 
-struct NetworkSource {
-  int32_t id = 0;
+bool IsFinding(ClassRole role) { return IsErrorRole(role) || role == ClassRole::DirtyAreas; }
+
+// The columns by which a row names a class and one of its rows.
+struct Mention {
+  std::string_view ofClass, ofRow;
+  bool isOptional = false;
+};
+
+std::vector<Mention> MentionsIn(ClassRole role) {
+  if (IsErrorRole(role)) {
+    return {{kErrorMentions[0].classId, kErrorMentions[0].objectId},
+            {kErrorMentions[1].classId, kErrorMentions[1].objectId, true}};
+  }
+  std::vector<Mention> mentions;
+  for (const FeatureMention& mention : kFeatureMentions) {
+    if (mention.role == role) mentions.push_back({mention.source, mention.feature});
+  }
+  return mentions;
+}
+
+struct NamedClass {
+  int32_t id = 0;  // As mentions name it.
   ComPtr<ITable> features;
   // For its rows.
   String where;
 };
 
-// Of the network that a table of such rows belongs to.
-std::vector<NetworkSource> SourcesOf(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted) {
-  std::vector<NetworkSource> sources;
+// Those that rows of the table may name: the sources of its network, or what its controller checks.
+std::vector<NamedClass> NamedClassesOf(const OwnershipAccess& rule, ITable* table, const Caller& caller,
+                                       Access wanted) {
+  const bool isFinding = IsFinding(MembershipOf(table).role);
+  std::vector<NamedClass> classes;
   const ComPtr<IWorkspace> workspace = table->GetWorkspace();
   for (const int32_t id : ControllersOf(table)) {
-    for (const ControllerClass& source : GetControl(workspace, id)->classes) {
-      if (source.sourceId <= 0) continue;
-      ComPtr<ITable> features = workspace->OpenTable(source.classId);
+    for (const ControllerClass& member : GetControl(workspace, id)->classes) {
+      if (isFinding ? IsFinding(member.role) : member.sourceId <= 0) continue;
+      ComPtr<ITable> features = workspace->OpenTable(member.classId);
       String where = OwnershipCondition(rule, *features->Info(), caller, wanted);
-      sources.push_back({source.sourceId, std::move(features), std::move(where)});
+      classes.push_back({isFinding ? member.classId : member.sourceId, std::move(features), std::move(where)});
     }
   }
-  return sources;
+  return classes;
 }
 
 // As the elements of a list in SQL.
-String GlobalIdsOf(const NetworkSource& source) {
-  const TableInfoPtr info = source.features->Info();
+String KeysOf(const NamedClass& named, bool byObjectId) {
+  const TableInfoPtr info = named.features->Info();
+  const Field& key = info->fields[byObjectId ? info->objectId : info->globalId];
   std::vector<String> literals;
-  ForEachRow(source.features, {.where = source.where, .subFields = QuoteName(info->fields[info->globalId].name)},
-             [&](const Cell* row) { literals.push_back(QuoteText(row[0].View())); });
+  ForEachRow(named.features, {.where = named.where, .subFields = QuoteName(key.name)}, [&](const Cell* row) {
+    literals.push_back(byObjectId ? std::to_string(row[0].i) : QuoteText(row[0].View()));
+  });
   return literals.empty() ? "NULL" : Join(literals, ",");
 }
 
 }  // namespace
 
+bool TellsOfFeatures(ClassRole role) { return IsFinding(role) || !MentionsIn(role).empty(); }
+
 String GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted) {
   if (!rule.enabled) return {};
   const ClassRole role = MembershipOf(table).role;
-  if (std::ranges::count(kFeatureMentions, role, &FeatureMention::role) == 0) return {};
+  if (!TellsOfFeatures(role)) return {};
   // Who deletes what binds a feature changes that feature.
   const Access ofFeature = wanted == Access::Query ? Access::Query : Access::Update;
-  const std::vector<NetworkSource> sources = SourcesOf(rule, table, caller, ofFeature);
-  if (std::ranges::all_of(sources, &String::empty, &NetworkSource::where)) return {};
+  const std::vector<NamedClass> classes = NamedClassesOf(rule, table, caller, ofFeature);
+  if (std::ranges::all_of(classes, &String::empty, &NamedClass::where)) return {};
+  const std::vector<Mention> mentions = MentionsIn(role);
+  if (mentions.empty()) return "1 = 0";
   std::map<int32_t, String> own;
-  for (const NetworkSource& source : sources) {
-    if (!source.where.empty()) own[source.id] = GlobalIdsOf(source);
+  for (const NamedClass& named : classes) {
+    if (!named.where.empty()) own[named.id] = KeysOf(named, IsFinding(role));
   }
   std::vector<String> ends;
-  for (const FeatureMention& mention : kFeatureMentions) {
-    if (mention.role != role) continue;
+  for (const Mention& mention : mentions) {
     std::vector<String> reachable;
-    for (const NetworkSource& source : sources) {
-      const String isOfSource = Format("%s = %d", mention.source, source.id);
-      reachable.push_back(source.where.empty()
-                              ? isOfSource
-                              : Format("(%s AND %s IN (%s))", isOfSource, mention.feature, own[source.id]));
+    if (mention.isOptional) reachable.push_back(Format("%s IS NULL", mention.ofClass));
+    for (const NamedClass& named : classes) {
+      const String isOfClass = Format("%s = %d", mention.ofClass, named.id);
+      reachable.push_back(named.where.empty() ? isOfClass
+                                              : Format("(%s AND %s IN (%s))", isOfClass, mention.ofRow, own[named.id]));
     }
     ends.push_back("(" + Join(reachable, " OR ") + ")");
   }
@@ -113,9 +140,7 @@ bool DependsOnCaller(IMapLayer* layer) {
   const OwnershipAccess& rule = layer->Ownership();
   const ComPtr<ITable> table = rule.enabled ? layer->TryTable() : nullptr;
   if (!table) return false;
-  const ClassRole role = MembershipOf(table).role;
-  return IsClosedToOthers(rule, *table->Info(), Access::Query) ||
-         std::ranges::count(kFeatureMentions, role, &FeatureMention::role) > 0;
+  return IsClosedToOthers(rule, *table->Info(), Access::Query) || TellsOfFeatures(MembershipOf(table).role);
 }
 
 bool ChoosesRowsOf(std::string_view user, const TableInfo& table, std::string_view condition) {

@@ -28,9 +28,12 @@ String ShownRows(IMapLayer* layer, const Caller& caller);
 // The ownership alone, for a table that need not be a layer: one of errors, or of a network.
 String OwnershipCondition(const OwnershipAccess& rule, const TableInfo& table, const Caller& caller, Access wanted);
 
-// For a network's own rows, which name features (feature_mentions.h): read are those whose features the caller may all
-// see, changed and deleted those with one that he may change. `table` is opened in the state that counts; the condition
-// lists features, so it holds as long as none comes or goes. Empty for all rows, and for any other table.
+// Whether rows of a controller's own table tell of its features: associations, subnetworks, errors and dirty areas.
+bool TellsOfFeatures(ClassRole role);
+// For such rows: read are those whose features the caller may all see, and dirty areas, which name none, where he may
+// see the features of all classes. He changes and deletes those with a feature that he may change. `table` is opened in
+// the state that counts; the condition lists features, so it holds as long as none comes or goes. Empty for all rows,
+// and for any other table.
 String GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller& caller, Access wanted);
 
 // Whether the condition holds CURRENT_USER.

@@ -76,10 +76,10 @@ void SetShapeCriteria(const GraphicFeatureLayer& layer, std::string_view method,
   }
 }
 
-// A network's own rows are as private as the features that they name. Empty for all rows.
+// Rows that tell of features are as private as these. Empty for all rows.
 String ReachOfMentions(const GraphicFeatureLayer& layer, const String& userName, const QueryRules& rules,
                        ITable* table) {
-  if (!IsWrittenByNetwork(layer)) return {};
+  if (!TellsOfFeatures(layer.membership.role)) return {};
   const Caller caller{.user = userName, .isOwner = CurrentCaller().isOwner};
   const String reach = GetMentionAccess(layer.source.mapLayer->Ownership(), table, caller, rules.access);
   return rules.isLasting && !reach.empty() ? "1 = 0" : reach;

@@ -16,7 +16,8 @@ std::map<int32_t, Moment> NoteShownRows(const GraphicOrvane& service) {
     shown[id] = Format("%d: %s", layer->source.table->Info()->id, rows);
     // Such rows are seen with the features that they name.
     const OwnershipAccess& rule = mapLayer->Ownership();
-    if (IsWrittenByNetwork(*layer) && rule.enabled && !rule.othersMayQuery) shown[id] += " of own features";
+    if (TellsOfFeatures(layer->membership.role) && rule.enabled && !rule.othersMayQuery)
+      shown[id] += " of own features";
   }
   return kelvo::NoteShownRows(service.data.workspace, shown);
 }

@@ -178,7 +178,8 @@ void UpdateGroup(const Operation& operation, RuleType ruleType, ErrorType type, 
   }
   const TableInfoPtr info = table->Info();
   const OwnershipAccess& ownership = operation.call.server.Map()->Ownership();
-  QueryFilter filter{.where = OwnershipCondition(ownership, *info, CurrentCaller(), Access::Query),
+  const String own = OwnershipCondition(ownership, *info, CurrentCaller(), Access::Query);
+  QueryFilter filter{.where = And(GetMentionAccess(ownership, table, CurrentCaller(), Access::Query), own),
                      .keyField = info->fields[info->globalId].name};
   for (const auto& [globalId, changes] : errors) filter.keys.push_back(globalId);
   const ComPtr<ICursor> rows = operation.Check([&] { return table->Search(filter, false); }, "Search failure");

@@ -193,6 +193,30 @@ TEST_F(Rules, TheErrorsOfPrivateRowsAreAsPrivate) {
   EXPECT_THAT(Rows(errors, "FeatureObjectID"), ElementsAre("1", "3"));
 }
 
+TEST_F(Rules, SoAreTheErrorsOfATopologyAndItsDirtyAreas) {
+  Prepare(data, R"({"tables": [{"name": "lots", "tracking": true}]})");
+  lots = data.Open("lots");
+  options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};
+  options.caller = {.user = "root", .isOwner = true};
+  for (const auto& [x, creator] : {std::pair(0, "ann"), {1, "ann"}, {10, "bob"}, {11, "bob"}})
+    Insert(lots, {{"shape", Box(x, 0, x + 2, 2)}, {"creator", creator}});
+  Evaluate("", "topology");
+  Insert(lots, {{"shape", Box(20, 0, 22, 2)}, {"creator", "bob"}});
+  EXPECT_EQ(Column("land_polygon_errors", "OriginId") + " " + Column("land_dirty_areas", "object_id"), "1,3 5");
+
+  Service().caller = {.user = "ann"};
+  EXPECT_EQ(Column("land_polygon_errors", "OriginId") + " " + Column("land_dirty_areas", "object_id"), "1 ");
+  const Answer layer = Service().Ask(LayerOf("land_polygon_errors"));
+  EXPECT_EQ(layer.At("extent/bbox"), "[1,0,2,2]") << layer.body;
+  const ComPtr<ITable> errors = data.Open("land_polygon_errors");
+  for (const int id : {1, 2}) {
+    Succeeding(Mark(ValueOf(errors, id, "GLOBALID").Text(), R"({"IsException": 1})",
+                    R"("ruleType": "topologyRules", "errorType": "polygon")"));
+  }
+  EXPECT_THAT(Rows(errors, "IsException"), ElementsAre("1", "0"));
+  EXPECT_EQ(Evaluate(R"(, "returnEdits": true)", "topology").At("serviceEdits"), "[]");
+}
+
 TEST_F(Rules, AReplicaGetsTheErrorsOfItsUsersRowsAndThoseOfNobodys) {
   options.capabilities = "Query,Sync";
   options.properties = {{"enableOwnershipBasedAccessControl", "true"}, {"allowOthersToQuery", "false"}};

@@ -57,8 +57,8 @@ class UploadedRows {
   std::optional<ClientRows> m_adds, m_updates;
 };
 
-// For rows that name features. Those of today tell what an upload may touch, but not what may be sent, which has also
-// come and gone since.
+// For rows that tell of features. Those of today tell what an upload may touch, but not what may be sent, which has
+// also come and gone since.
 void AddMentionAccess(const GraphicFeatureLayer& layer, const String& version, SyncLayer& own) {
   const ComPtr<ITable> table = GetTableInVersionAndMoment(layer, kGetSyncLayersForGPSyncReplica, version, -1);
   const std::pair<Access, Condition*> wanted[] = {
@@ -80,7 +80,7 @@ void AddRowAccess(const GraphicFeatureLayer& layer, const String& version, SyncL
   own.deletable = accessFor(Access::Delete).ownership;
   own.readable.SetDates(layer.time.dates);
   own.definition.SetDates(layer.time.dates);
-  if (IsWrittenByNetwork(layer)) AddMentionAccess(layer, version, own);
+  if (TellsOfFeatures(layer.membership.role)) AddMentionAccess(layer, version, own);
 }
 
 // Adds the layer and its attachment table with the direction and the generations of `own`.
