@@ -38,8 +38,12 @@ bool SiblingServer::Answers(const Guid& iid) {
 
 HRESULT SiblingServer::HandleRESTRequest(const RestRequest& request, RestResponse* response) noexcept {
   return Guarded([&] {
-    if (!m_capabilities)
-      m_capabilities.emplace(request.capabilities.data() ? request.capabilities : m_defaultCapabilities);
+    if (!m_capabilities) {
+      // It is served read-only, whatever the capabilities.
+      const bool isFolder = m_workspace && m_workspace->Factory() == kFolderGeodatabaseFactory;
+      const std::string_view given = request.capabilities.data() ? request.capabilities : m_defaultCapabilities;
+      m_capabilities.emplace(isFolder ? "" : given);
+    }
     ClearErrorInfo();
     return ServerObjectBase::HandleRESTRequest(request, response);
   });

@@ -1,7 +1,9 @@
 #include "faces/interfaces.h"
 #include "geodatabase/attachments.h"
+#include "geodatabase/history.h"
 #include "module/results.h"
 #include "service/fixtures.h"
+#include "sibling/rights.h"
 
 // What the start decided, as a client that edits meets it.
 namespace orvane::test {
@@ -15,9 +17,12 @@ TEST(ServedEditsTest, AGeodatabaseFolderIsReadOnlyWhateverTheCapabilities) {
   const ComPtr<IWorkspace> workspace = CreateWorkspace(kFolderGeodatabaseFactory, place.string());
   const ComPtr<ITable> visits = workspace->CreateClass(Class("visits").Text("note").info, nullptr);
   Insert(visits, {{"note", "First"}});
+  MakeHistory(workspace, "visits", Registration::BranchVersioned);
 
-  TestService service(place);
+  TestService service(place, {.siblings = {kVersionManagementServer}});
   EXPECT_EQ(service.Ask("layers/0", "applyEdits", Adds(R"({"note": "Second"})")).result, E_CAPABILITY_NOT_SUPPORTED);
+  EXPECT_EQ(service.AskSibling(kVersionManagementServer.type, "", "create", R"({"versionName": "plan"})").result,
+            E_OPERATION_NOT_ENABLED);
   const Answer answer = service.Ask("layers/0", "query", R"({"where": "1=1", "outFields": "note"})");
   EXPECT_EQ(answer.At("features/*/attributes/note"), "First") << answer.body;
 }
