@@ -416,7 +416,10 @@ TEST(ControllersOffline, AssociationsKeepTheUnitsThatTheirRowsHadInTheCopy) {
   };
   copy.Run(link(Id(3), "null, null") + link(Id(3), "3, 7") + link(GuidText(former.at(1)), "null, null") +
            // The copy has divided this one itself.
-           Format("UPDATE valves SET LASTUNIT = 1 WHERE global_id = %s;", Quoted(6)) + link(Id(6), "null, null"));
+           Format("UPDATE valves SET LASTUNIT = 1 WHERE global_id = %s;", Quoted(6)) + link(Id(6), "null, null") +
+           Format(R"(INSERT INTO water_subnetworks(NETWORKSOURCEID, FEATUREGLOBALID, SOURCENAME, SUBNETWORKNAME)
+               VALUES(1, '%s', 'well', 'north');)",
+                  GuidText(former.at(1))));
   ASSERT_THAT(service.Synchronize(copy), IsEmpty());
   const String columns = "FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT";
   const std::vector<String> stored = Rows(data.Open("water_associations"), columns);
@@ -425,6 +428,7 @@ TEST(ControllersOffline, AssociationsKeepTheUnitsThatTheirRowsHadInTheCopy) {
                                               Id(3) + "|3|4", second + "|5|7", Id(4) + "|2|4", Id(6) + "|null|null"));
   EXPECT_THAT(copy.Rows("SELECT " + columns + " FROM water_associations"),
               ::testing::UnorderedElementsAreArray(stored));
+  EXPECT_THAT(copy.Rows("SELECT FEATUREGLOBALID FROM water_subnetworks"), ElementsAre(Id(4)));
 }
 
 TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {

@@ -117,19 +117,18 @@ class TableUpload {
   }
 
  private:
-  // Meanwhile others may have divided or combined the rows whose units an association binds.
+  // Meanwhile others may have divided or combined the rows that an association or a subnetwork's source names.
   void FollowUnits() {
-    IdSet associations;
+    IdSet mentions;
     for (const history::PartLink& link : m_ends) {
-      if (!BindsUnits(link)) continue;
+      if (!NamesUnits(link)) continue;
       const int64_t version = VersionOfRows(m_info, m_scope.Version().State());
-      associations.AddAll(
-          PartsOfChanged(link, version, link.part.Present(version, m_own.added), m_start - 1, m_own.heard));
+      mentions.AddAll(PartsOfChanged(link, version, link.part.Present(version, m_own.added), m_start - 1, m_own.heard));
     }
-    if (associations.IsEmpty()) return;
-    ForEachRow(m_table, {.ids = associations},
+    if (mentions.IsEmpty()) return;
+    ForEachRow(m_table, {.ids = mentions},
                [&](IRow* row) { m_own.toCorrect.insert(row->GetValue(m_info.globalId).AsText()); });
-    TakeBack(Receive(*m_table, associations, associations, m_scope.Open(m_share, m_own.heard)));
+    TakeBack(Receive(*m_table, mentions, mentions, m_scope.Open(m_share, m_own.heard)));
   }
 
   void TakeBack(const std::vector<Guid>& gone) {
@@ -140,8 +139,8 @@ class TableUpload {
   }
 
   // And the server can tell which the client means.
-  bool BindsUnits(const history::PartLink& link) const {
-    return link.hasUnits && !link.firstUnit.empty() && m_own.heard > 0 && m_own.heard >= m_info.historySince;
+  bool NamesUnits(const history::PartLink& link) const {
+    return link.hasUnits && m_own.heard > 0 && m_own.heard >= m_info.historySince;
   }
 
   std::optional<Refusal> Take(SentRow& row, Change kind) {
@@ -437,7 +436,7 @@ class TableUpload {
       if (key.IsNothing() || !link.part.Includes(valueOf)) continue;
       if (link.whole.Has(VersionOfRows(m_info, m_scope.Version().State()), key)) continue;
       // The network refuses one that names a feature that never was.
-      if (!link.isMention || (link.whole.Knew(key) && !BindsUnits(link))) return key;
+      if (!link.isMention || (link.whole.Knew(key) && !NamesUnits(link))) return key;
     }
     return std::nullopt;
   }

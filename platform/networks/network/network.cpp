@@ -24,10 +24,11 @@ SubnetworkSource SubnetworkSourceIn(IRow* row) {
   return source;
 }
 
-void CheckSubnetworkSource(const Tables& tables, const SubnetworkSource& source) {
+void CheckSubnetworkSource(const Tables& tables, const SubnetworkSource& source, Check check = Check::Thorough) {
   const ComPtr<ITable> subnetworks = tables.Open(ClassRole::Subnetworks), features = tables.OpenSource(source.sourceId);
   const String feature = GuidText(source.feature);
-  if (!FindRow(features, source.feature))
+  const AssociationEnd end{.id = source.feature, .sourceId = source.sourceId};
+  if (!FindRow(features, source.feature) && !(check == Check::OfLateOne && HavePassedOn(tables, end)))
     Reject(E_NOT_FOUND, Format("%s has no feature %s.", features->Name(), feature));
   if (source.source.empty() || source.subnetwork.empty()) {
     Reject(E_INVALIDARG, "A subnetwork source needs a name, and that of its subnetwork.");
@@ -55,9 +56,10 @@ int64_t InsertSubnetworkSource(const Tables& tables, const SubnetworkSource& sou
 
 Tables TablesOf(INetwork& network) { return {&network.Owner(), network.GetControl()}; }
 
-bool HasFeatures(const Tables& tables, const Association& association) {
-  return std::ranges::all_of(std::array{association.from, association.to}, [&](const AssociationEnd& end) {
-    return FindRow(tables.OpenSource(end.sourceId), end.id) != nullptr;
+bool HasFeatures(const Tables& tables, ClassRole role, IRow* row) {
+  return std::ranges::all_of(kFeatureMentions, [&](const FeatureMention& mention) {
+    return mention.role != role ||
+           FindRow(tables.OpenSource(NumberOf(row, mention.source)), GuidIn(row, mention.feature)) != nullptr;
   });
 }
 
@@ -145,11 +147,11 @@ std::vector<Guid> ReceiveRows(IWorkspace* workspace, int32_t id, ITable* known, 
   const ClassRole role = tables.control->FindClass(known->Id())->role;
   std::vector<Guid> gone;
   if (before.workspace == workspace) return role == ClassRole::Associations ? DropRepeated(tables, added) : gone;
+  if (role != ClassRole::Associations && role != ClassRole::Subnetworks) return gone;
   for (const int64_t row : rows) {
-    if (role == ClassRole::Subnetworks) FollowFeature(tables, before, row);
-    if (role != ClassRole::Associations) continue;
-    for (const Row& followed : FollowUnits(tables, before, row, true)) {
-      if (!added.Contains(row) || HasFeatures(tables, AssociationIn(followed))) continue;
+    const bool isSource = role == ClassRole::Subnetworks;
+    for (const Row& followed : isSource ? FollowFeature(tables, before, row) : FollowUnits(tables, before, row, true)) {
+      if (!added.Contains(row) || HasFeatures(tables, role, followed)) continue;
       gone.push_back(GlobalIdOf(followed));
       followed->Delete();
     }
@@ -220,11 +222,11 @@ int64_t INetwork::AddSubnetworkSource(const SubnetworkSource& source) {
 void INetwork::CheckRow(IRow* row) {
   const Tables tables = TablesOf(*this);
   const ComPtr<ITable> table = row->GetTable();
+  const Check check = row->Id() < 0 ? Check::OfLateOne : Check::Thorough;
   if (RoleOf(table->Id()) == ClassRole::Subnetworks) {
-    CheckSubnetworkSource(tables, SubnetworkSourceIn(row));
+    CheckSubnetworkSource(tables, SubnetworkSourceIn(row), check);
   } else if (size_t current = 0; RoleOf(table->Id()) == ClassRole::Associations) {
-    CheckAssociations(tables, std::array{AssociationIn(row)}, row->Id() < 0 ? Check::OfLateOne : Check::Thorough,
-                      &current);
+    CheckAssociations(tables, std::array{AssociationIn(row)}, check, &current);
   }
 }
 

@@ -466,26 +466,27 @@ bool HavePassedOn(const Tables& tables, const AssociationEnd& end) {
          wanted.Count();
 }
 
-void FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId) {
+std::vector<Row> FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId) {
   const ComPtr<ITable> subnetworks = tables.Open(ClassRole::Subnetworks);
-  ForEachRow(subnetworks, {.ids = IdSet{subnetworkId}}, [&](IRow* row) {
-    const int32_t sourceId = NumberOf(row, kSourceId);
-    const Guid id = GuidIn(row, kFeatureId);
-    const ComPtr<ITable> source = tables.OpenSource(sourceId);
-    const Row former = FindRow(known.OpenSource(sourceId), id);
-    const Units held = former ? UnitsOf(former) : Units();
-    if (!held.IsGiven() || FindRow(source, id)) return;
-    const std::vector<Group> heirs = PartsOf({former, sourceId, id, held}, true, held, source);
-    // One that has passed them on again is among them.
-    const auto heir = std::ranges::find_if(heirs, [&](const Group& part) { return part.units.Meets(held); });
-    if (heir == heirs.end()) return;
-    // Of two at one terminal this one goes with its feature.
-    for (const Row& other : RowsNaming(subnetworks, kSourceId, kFeatureId, sourceId, heir->id)) {
-      if (NumberOf(other, kTerminalId) == NumberOf(row, kTerminalId)) return;
-    }
-    PutInto(row, kFeatureId, GuidText(heir->id));
-    row->Store();
-  });
+  const Row row = subnetworks->GetRows({subnetworkId})->NextRow();
+  if (!row) return {};
+  const int32_t sourceId = NumberOf(row, kSourceId);
+  const Guid id = GuidIn(row, kFeatureId);
+  const ComPtr<ITable> source = tables.OpenSource(sourceId);
+  const Row former = FindRow(known.OpenSource(sourceId), id);
+  const Units held = former ? UnitsOf(former) : Units();
+  if (!held.IsGiven() || FindRow(source, id)) return {row};
+  const std::vector<Group> heirs = PartsOf({former, sourceId, id, held}, true, held, source);
+  // One that has passed them on again is among them.
+  const auto heir = std::ranges::find_if(heirs, [&](const Group& part) { return part.units.Meets(held); });
+  if (heir == heirs.end()) return {row};
+  // Of two at one terminal this one goes with its feature.
+  for (const Row& other : RowsNaming(subnetworks, kSourceId, kFeatureId, sourceId, heir->id)) {
+    if (NumberOf(other, kTerminalId) == NumberOf(row, kTerminalId)) return {row};
+  }
+  PutInto(row, kFeatureId, GuidText(heir->id));
+  row->Store();
+  return {row};
 }
 
 void CheckUnitsOf(const AssociationEnd& end, IRow* feature) {

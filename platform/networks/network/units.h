@@ -17,8 +17,8 @@ void KeepUnits(const Tables& tables, const RowChange& change);
 // rows that have them now, as in a divide. Without units it holds for those that the feature has in `known`, where it
 // was made. Units that nobody has any more are lost, or refuse it all. Gives the rows that the association has become.
 std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, int64_t associationId, bool mayLose);
-// For a subnetwork's source whose feature has been combined away.
-void FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId);
+// For a subnetwork's source whose feature has been combined away. Gives its row.
+std::vector<Row> FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId);
 // Whether the feature of this end has gone, or other rows have got the units that it names.
 bool HavePassedOn(const Tables& tables, const AssociationEnd& end);
 // Throws E_INVALIDARG where the end names units that its feature does not have.
