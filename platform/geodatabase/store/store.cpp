@@ -235,9 +235,11 @@ bool Store::IsCatalogueCurrent() {
 
 void Store::Refresh() {
   if (!m_connection) Fail(E_DATABASE, "The geodatabase is closed.");
-  if (IsCatalogueCurrent()) return;
-  m_catalogue = ReadCatalogue(m_connection, m_catalogue == m_shown ? m_whole : m_catalogue);
-  IsCatalogueCurrent();
+  // Another program may write while it is read. Of an old one nobody can say whether its tables are whole.
+  constexpr int kMostReads = 10;
+  for (int reads = 0; !IsCatalogueCurrent() && reads < kMostReads; ++reads) {
+    m_catalogue = ReadCatalogue(m_connection, m_catalogue == m_shown ? m_whole : m_catalogue);
+  }
 }
 
 void Store::HideLostClaims() {
