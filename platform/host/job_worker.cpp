@@ -197,10 +197,11 @@ void AwaitWholeTables(const String& database) {
   // The service itself tells what is wrong with the data.
   Ignore(Guarded([&] {
     const ComPtr<IWorkspace> workspace = OpenWorkspace(kNullGuid, database);
-    while (Guarded([&] { CheckAllIsWhole(workspace); }) == E_DATA_LOCKED && MonotonicMilliseconds() < end) {
-      SleepFor(kPollMilliseconds);
+    const auto look = [&] {
       workspace->Refresh();
-    }
+      CheckAllIsWhole(workspace);
+    };
+    while (Guarded(look) == E_DATA_LOCKED && MonotonicMilliseconds() < end) SleepFor(kPollMilliseconds);
   }));
   ClearErrorInfo();
 }
@@ -343,13 +344,14 @@ void RunJobs(const HostConfiguration& configuration, int64_t idleMilliseconds) {
   JobWorker worker(configuration);
   worker.Start();
   // A job that came while we were letting go of the lock has started no worker.
-  for (int64_t open = 1; open > 0 && worker.MayBegin();) {
+  while (worker.MayBegin()) {
     NamedLock lock;
     if (!lock.Take(JobWorkerLockName(configuration), kLockMilliseconds)) return;
     worker.RunUntilIdle(idleMilliseconds);
     // Without a server, the next one's worker need not wait for what still runs here.
     lock.Release();
-    open = CountOpenJobs(OpenHostDatabase(file));
+    // To look into a folder that has gone would make it anew.
+    if (!worker.MayBegin() || CountOpenJobs(OpenHostDatabase(file)) == 0) return;
   }
 }
 
