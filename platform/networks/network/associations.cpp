@@ -8,6 +8,7 @@
 #include "json/vocabulary.h"
 #include "networks/making.h"
 #include "networks/network/edited_rows.h"
+#include "networks/network/unit_heirs.h"
 #include "networks/network/units.h"
 
 namespace kelvo::network {

@@ -8,6 +8,7 @@
 #include "networks/controller_object.h"
 #include "networks/findings.h"
 #include "networks/network/associations.h"
+#include "networks/network/unit_heirs.h"
 #include "networks/network/units.h"
 
 namespace kelvo::network {
