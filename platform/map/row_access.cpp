@@ -69,14 +69,27 @@ std::vector<NamedClass> NamedClassesOf(const OwnershipAccess& rule, ITable* tabl
   return classes;
 }
 
-// As the elements of a list in SQL.
-String KeysOf(const NamedClass& named, bool byObjectId) {
+// The rows that errors name, by class.
+std::map<int32_t, IdSet> NamedRowsOf(ITable* errors) {
+  std::map<int32_t, IdSet> rows;
+  for (const Mention& mention : MentionsIn(MembershipOf(errors).role)) {
+    const String columns = Format("%s,%s", mention.ofClass, mention.ofRow);
+    ForEachRow(errors, {.subFields = columns}, [&](const Cell* error) {
+      if (!error[0].IsNull() && !error[1].IsNull()) rows[static_cast<int32_t>(error[0].i)].Add(error[1].i);
+    });
+  }
+  return rows;
+}
+
+// Of the rows that the caller may reach, as elements of a list in SQL: the object ids, if among those, else the global
+// ids.
+String KeysOf(const NamedClass& named, const std::optional<IdSet>& among) {
   const TableInfoPtr info = named.features->Info();
-  const Field& key = info->fields[byObjectId ? info->objectId : info->globalId];
+  const Field& key = info->fields[among ? info->objectId : info->globalId];
   std::vector<String> literals;
-  ForEachRow(named.features, {.where = named.where, .subFields = QuoteName(key.name)}, [&](const Cell* row) {
-    literals.push_back(byObjectId ? std::to_string(row[0].i) : QuoteText(row[0].View()));
-  });
+  const QueryFilter filter{.where = named.where, .subFields = QuoteName(key.name), .ids = among};
+  ForEachRow(named.features, filter,
+             [&](const Cell* row) { literals.push_back(among ? std::to_string(row[0].i) : QuoteText(row[0].View())); });
   return literals.empty() ? "NULL" : Join(literals, ",");
 }
 
@@ -94,9 +107,12 @@ String GetMentionAccess(const OwnershipAccess& rule, ITable* table, const Caller
   if (std::ranges::all_of(classes, &String::empty, &NamedClass::where)) return {};
   const std::vector<Mention> mentions = MentionsIn(role);
   if (mentions.empty()) return "1 = 0";
+  std::map<int32_t, IdSet> inError;
+  if (IsErrorRole(role)) inError = NamedRowsOf(table);
   std::map<int32_t, String> own;
   for (const NamedClass& named : classes) {
-    if (!named.where.empty()) own[named.id] = KeysOf(named, IsFinding(role));
+    if (named.where.empty()) continue;
+    own[named.id] = KeysOf(named, IsErrorRole(role) ? std::optional(inError[named.id]) : std::nullopt);
   }
   std::vector<String> ends;
   for (const Mention& mention : mentions) {
