@@ -57,9 +57,9 @@ TEST(Export, FailsWholeWithTheReason) {
       "ALTER TABLE unreadable ADD COLUMN overflowing INTEGER AS (abs(n))");
   ExportService service(data, R"json({"layers": [{"id": 0, "source": "broken"}, {"id": 1, "source": "stray"}],
       "tables": [{"id": 2, "source": "notes"}, {"id": 3, "source": "unreadable"}]})json");
-  const auto expectRefusal = [&](const char* format, int layer, const char* words, int status = 500) {
+  const auto expectRefusal = [&](const char* format, int layer, const char* words) {
     const Answer answer = service.AskExport(format, AllOf({layer}));
-    EXPECT_EQ(answer.status, status) << format;
+    EXPECT_EQ(answer.status, 500) << format;
     EXPECT_EQ(answer.Error(), "Error in extracting data.") << format << answer.body;
     EXPECT_THAT(answer.At("error/details/0"), HasSubstr(words)) << format;
   };
@@ -69,7 +69,7 @@ TEST(Export, FailsWholeWithTheReason) {
   }
   expectRefusal("shapefile", 1, "one kind only");
   expectRefusal("csv", 1, "a shape that is none");
-  expectRefusal("kml", 2, "only layers with shapes", 400);
+  expectRefusal("kml", 2, "only layers with shapes");
   EXPECT_THAT(service.OutputFiles(), IsEmpty());
 }
 

@@ -128,7 +128,8 @@ void CheckReadiness(const ReplicaRequest& request, const SyncPermissions& may) {
 
 // `text` is the last word on a step that has failed without an answer.
 void Conclude(const ReplicaRequest& request, std::string_view text, const Work<void()>& step) {
-  if (Failed(Guarded(step))) Fail(request.reporter.RefuseWithCause(text, 500));
+  if (const HRESULT done = Guarded(step); Failed(done))
+    Fail(request.reporter.RefuseWithCause(text, StatusOfEdit(done, 500)));
 }
 
 void TakeRoad(ReplicaRequest& request, const SyncPermissions& may) {
@@ -141,12 +142,7 @@ void TakeRoad(ReplicaRequest& request, const SyncPermissions& may) {
     if (!may.canSync && !may.canExtract && !CurrentCaller().isOwner) {
       Fail(request.reporter.RefuseWithStatus(500, "Invalid feature service capabilities configuration for sync."));
     }
-    // The format may not be able to hold the data, or another program may be writing them.
-    const HRESULT extracted = Guarded([&] { Extract(request); });
-    if (Failed(extracted)) {
-      Fail(request.reporter.RefuseWithCause("Error in extracting data.", StatusOfResult(extracted)));
-    }
-    return;
+    return Conclude(request, "Error in extracting data.", [&] { Extract(request); });
   }
   if (parameters.registerExistingData) return RegisterReplicaByReference(request);
   if (parameters.registerReplicaForServer) CheckRegistrationForServer(request);
