@@ -256,6 +256,12 @@ TEST_F(Merging, APostThatFailsNamesAllRowsAndLeavesNothing) {
               HasSubstr("Rows 3, 4 of wells cannot be posted: UNIQUE constraint failed: wells.name."));
   EXPECT_THAT(Rows(wells, "depth"), ElementsAre("10", "10", "null"));
 
+  // As another program may have it.
+  file.Sql("CREATE TRIGGER kept BEFORE UPDATE ON wells BEGIN SELECT RAISE(IGNORE); END");
+  EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_NOT_POSTED);
+  EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()), HasSubstr("Row 1 of wells cannot be posted: a constraint or trigger"));
+  file.Sql("DROP TRIGGER kept");
+
   Update(wells, 1, {{"depth", 30}});
   EXPECT_EQ(Guarded([&] { plan->Post("DEFAULT"); }), E_NOT_RECONCILED);
   EXPECT_THAT(ErrorInfoText(*TakeErrorInfo()), HasSubstr("Row 1 of wells"));

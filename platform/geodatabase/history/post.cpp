@@ -169,12 +169,21 @@ class DefaultWriter {
 
   // `added` is what a row that is written adds to the count.
   bool Run(SqliteStatement& statement, int64_t parameter, const OwnImage& row, int64_t added) {
-    const HRESULT result = Guarded([&] { statement.Run(parameter); });
+    const HRESULT result = Guarded([&] {
+      statement.Run(parameter);
+      // A trigger of another program may pass over the row without a word. DEFAULT need not have one that is deleted.
+      if (m_connection.Changes() == 0 && (!row.isDeleted || IsInDefault(row.objectId)))
+        Fail(E_FIELD_VALUE, "a constraint or trigger ignores the edit");
+    });
     if (result == E_FIELD_VALUE) return false;
     if (Failed(result))
       Fail(result, Format("Row %d of %s cannot be posted: %s", row.objectId, m_history.name, ReasonOfFailure()));
     m_added += added * m_connection.Changes();
     return true;
+  }
+
+  bool IsInDefault(int64_t objectId) const {
+    return QueryNumber(m_connection, m_history.Sql("SELECT 1 FROM $T WHERE $key = ?"), objectId) != 0;
   }
 
   SqliteConnection& m_connection;
