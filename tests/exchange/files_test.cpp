@@ -132,8 +132,12 @@ TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
       return Format("INSERT INTO wells(global_id, name, b, shape) VALUES(%s, %s, 2, %s);", id, QuoteText(name),
                     ShapeLiteral(Point(5, 5), kTestReference));
     };
-    const auto photo = [](std::string_view id) {
-      return Format("INSERT INTO wells_attachments(parent_global_id, name, data) VALUES(%s, 'new', x'0102');", id);
+    // It comes along with the id that it has at the office.
+    const auto photo = [&](std::string_view id) {
+      const String own = data.Sql(Format("SELECT global_id FROM wells_attachments WHERE parent_global_id = %s", id))[0];
+      return Format(
+          "INSERT INTO wells_attachments(global_id, parent_global_id, name, data) VALUES(%s, %s, 'new', x'01');",
+          QuoteText(own), id);
     };
     // The colleague's new row is in this copy before he hands it in; one of his comes unchanged.
     colleague.Run(AddWell(1, "His") + AddWell(2, "Same"));
@@ -143,10 +147,13 @@ TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
     EXPECT_THAT(service.Synchronize(copy), IsEmpty());
     EXPECT_THAT(service.Synchronize(colleague), IsEmpty());
     // What is pasted and deleted again takes nobody's row along, before an upload or after one whose answer was lost.
-    const String unshown = idOf("Unshown"), remove = "DELETE FROM wells WHERE name = 'Gone';";
-    copy.Run(paste(unshown, "Gone") + remove);
+    const String unshown = idOf("Unshown"),
+                 remove =
+                     "DELETE FROM wells WHERE name = 'Gone'; DELETE FROM wells_attachments WHERE parent_global_id = " +
+                     unshown;
+    copy.Run(paste(unshown, "Gone") + photo(unshown) + remove);
     EXPECT_THAT(service.Synchronize(copy), IsEmpty());
-    copy.Run(paste(unshown, "Gone"));
+    copy.Run(paste(unshown, "Gone") + photo(unshown));
     ASSERT_EQ(service.SendUpload(copy).status, 200);
     copy.Run(remove);
     EXPECT_THAT(service.Synchronize(copy), IsEmpty());
@@ -159,6 +166,8 @@ TEST(FileSync, TakesAPastedRowThatTheCopyNeverHeldForANewOne) {
         data.Sql("SELECT name, a FROM wells WHERE name NOT IN ('Near', 'Other')"),
         UnorderedElementsAre("Far|1", "Unshown|1", "Pasted|4", "Mine|null", "His|null", "Same|null", "Again|null"));
     EXPECT_EQ(idOf("Far"), far);
+    EXPECT_THAT(data.Sql("SELECT name FROM wells_attachments"),
+                UnorderedElementsAre("Near.png", "Other.png", "Unshown.png", "Far.png", "new"));
     for (const FieldCopy* each : {&copy, &colleague}) {
       EXPECT_THAT(each->Rows("SELECT name, a FROM wells WHERE name NOT IN ('Near', 'Other')"),
                   UnorderedElementsAre("Pasted|4", "Mine|null", "His|null", "Same|null", "Again|null"));

@@ -64,8 +64,8 @@ Moment MeantRows::FirstSeen(const String& globalId) const {
 }
 
 bool MeantRows::KnowsWhatClientHad() const {
-  return m_own.isKnownWhatItHad && m_share.kind == Share::Kind::Class &&
-         m_info.registration != Registration::NotVersioned && m_own.heard > 0 && m_own.heard >= m_info.historySince;
+  return m_own.isKnownWhatItHad && m_info.registration != Registration::NotVersioned && m_own.heard > 0 &&
+         m_own.heard >= m_info.historySince;
 }
 
 // Whether the client has had the row that bears this id here, or has sent it.

@@ -344,10 +344,12 @@ class Synchronisation {
       for (const WithdrawnRow& row : dataset.withdrawn) {
         if (row.added > participant.heard) participant.withdrawn[row.globalId] = row.added;
       }
+      const Share& share = *participant.share;
+      const Share& owner = share.kind == Share::Kind::Attachments ? *share.links[0].other : share;
       // Another server may have a row from a third.
       participant.isKnownWhatItHad = stored.target == SyncTarget::Client && stored.handedOut > 0 &&
                                      participant.hearsBack && !participant.hasMissedSome && IsWhole(participant) &&
-                                     !dataset.shown.empty();
+                                     !stored.description.datasets[owner.dataset].shown.empty();
       participant.answers = stored.answers;
       participant.handedOut = stored.handedOut;
     }
