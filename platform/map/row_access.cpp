@@ -154,7 +154,7 @@ bool NamesUser(std::string_view condition) { return BindUser(condition, {}) != c
 bool DependsOnCaller(IMapLayer* layer) {
   if (NamesUser(layer->Info().definition)) return true;
   const OwnershipAccess& rule = layer->Ownership();
-  const ComPtr<ITable> table = rule.enabled ? layer->TryTable() : nullptr;
+  const ComPtr<ITable> table = rule.enabled && !rule.othersMayQuery ? layer->TryTable() : nullptr;
   if (!table) return false;
   return IsClosedToOthers(rule, *table->Info(), Access::Query) || TellsOfFeatures(MembershipOf(table).role);
 }
