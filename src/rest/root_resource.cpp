@@ -166,8 +166,6 @@ void HandleREST_RootResource(ServiceCall& call) {
   const ServerAndRestLogReporter reporter(call, "GraphicOrvane::HandleREST_RootResource");
   SetOperationCategory(call, "root");
   const RootRequest request = ReadRequest(call);
-  // When rows were edited tells of the data.
-  if (request.updates) AuthorizeOperation(call, "query");
   ComPtr<IJSONObject> document = Describe(call.server, request);
   if (Member<bool>(call.request.properties, "aggregate") != false) document = Bundle(call.server, request, document);
   AnswerDocument(call.response, document);

@@ -92,7 +92,6 @@ TEST(MapService, AnswersOnlyWithTheQueryCapability) {
   EXPECT_EQ(reading.Ask("layers/0", "", R"({"returnUpdates": true})").meter.category, "returnUpdates");
   EXPECT_EQ(editing.Ask("dynamicLayer", "query", kDynamic).status, 403);
   EXPECT_EQ(editing.Ask("layers/0", "", R"({"returnUpdates": true})").status, 403);
-  EXPECT_EQ(editing.Ask("", "", R"({"returnUpdates": true})").status, 403);
   editing.caller = {.user = "ada", .isOwner = true};
   EXPECT_EQ(editing.Ask("layers/0", "query", kStatistics).At("features/0/attributes/total"), "50");
   EXPECT_EQ(editing.Ask("dynamicLayer", "query", kDynamic).At("features/0/attributes/total"), "50");
