@@ -43,6 +43,7 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
       {"codes.csv", lateText, "SELECT code FROM codes WHERE id = 8", "32a"},
       {"wells.csv", "fid,geom,phone,lon,lat\nA7,0101,+4935112345,+13.7,+51.1\n",
        "SELECT fid, geom, 'T' || phone, ST_X(geom_) FROM wells", "A7,\"0101\",T+4935112345,13.7"},
+      {"merged.csv", "fid,name\n7,Oak\n7,Elm\n", "SELECT 'F' || fid, name FROM merged", "F7,Oak\nF7,Elm"},
       {"words.tsv", "name\tkind\nOak\ttree\n", "SELECT name, kind FROM words", "Oak,tree"},
       {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number || '' FROM metres",
        "570000.5,\"3000000000\""},

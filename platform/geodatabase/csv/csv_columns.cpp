@@ -2,6 +2,7 @@
 #include <cmath>
 #include <limits>
 #include <optional>
+#include <set>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -90,8 +91,13 @@ CsvColumns DescribeCsvColumns(const path& file) {
   std::vector<Column> columns;
   for (const CsvRecords::Value& name : records.Values()) columns.push_back({ToLower(Trim(name.text))});
   const bool hasDecimalCommas = records.Separator() == ';';
+  const size_t ids = std::ranges::find(columns, "fid", &Column::name) - columns.begin();
+  std::set<String, std::less<>> knownIds;
+  bool areIds = true;
   while (records.Next()) {
     for (size_t i = 0; i < columns.size(); ++i) columns[i].Add(records.Values()[i].text, hasDecimalCommas);
+    const std::string_view id = ids < columns.size() ? Trim(records.Values()[ids].text) : "";
+    areIds = areIds && (id.empty() || knownIds.emplace(id).second);
   }
 
   CsvColumns described;
@@ -111,9 +117,8 @@ CsvColumns DescribeCsvColumns(const path& file) {
     if (const String name = FreeName(columns, "geom"); name != "geom") described.shapeColumn = name;
     described.areDegrees = columns[places->x].LiesWithin(180) && columns[places->y].LiesWithin(90);
   }
-  // Whole numbers become the ids of the rows.
-  const auto ids = std::ranges::find(columns, "fid", &Column::name);
-  if (ids != columns.end() && !described.types[ids - columns.begin()].starts_with("Integer"))
+  // GDAL takes a column of that name for the ids of the rows. Where layers were merged, some stand twice.
+  if (ids < columns.size() && !(areIds && described.types[ids].starts_with("Integer")))
     described.idColumn = FreeName(columns, "fid");
   return described;
 }
