@@ -155,6 +155,7 @@ TEST(Reading, HeedsWhatGeoJsonSaysOfItsPlace) {
   const Envelope fiji = ShapeOf(R"({"bbox":[177,-20,-178,-15]})").Bounds(),
                  box = ShapeOf(R"({"bbox":[9,3,1,2]})").Bounds();
   EXPECT_EQ(std::pair(fiji.xMin, fiji.xMax), std::pair(177.0, 182.0));
+  EXPECT_EQ(ParseShape("177,-20,-178,-15", GeometryType::Any).Bounds().xMax, 182);
   EXPECT_EQ(std::pair(box.xMin, box.xMax), std::pair(1.0, 9.0));
   const char* const crs = R"(,"crs":{"type":"name","properties":{"name":"urn:ogc:def:crs:EPSG::25832"}})";
   EXPECT_TRUE(SameReference(ShapeOf(Json("Point", "[1,2]", crs)).reference, Reference(25832)));

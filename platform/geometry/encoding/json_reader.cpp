@@ -135,12 +135,22 @@ void ReadGeometry(IJSONObject* json, const JsonType& type, Shape* shape) {
   geo::FinishRequestShape(std::move(curves), shape);
 }
 
+// From the eastern half of the globe to the western one a box leads over 180 degrees.
+bool LeadsOverDateLine(double west, double south, double east, double north, ISpatialReference* reference) {
+  const bool isOnGlobe = west <= 180 && east >= -180 && south >= -90 && north <= 90;
+  return isOnGlobe && west > 0 && east < 0 && south <= north &&
+         (!reference || reference->Kind() == ReferenceKind::Geographic);
+}
+
 // 4 numbers, or 6 with heights; the corners may be any two opposite ones.
-void TakeBox(std::vector<double> numbers, Shape* shape) {
+void TakeBox(std::span<const double> numbers, Shape* shape) {
   shape->type = GeometryType::Envelope;
   if (numbers.empty()) return;
-  const auto [xMin, xMax] = std::minmax(numbers[0], numbers[numbers.size() / 2]);
-  const auto [yMin, yMax] = std::minmax(numbers[1], numbers[numbers.size() / 2 + 1]);
+  const double x = numbers[0], y = numbers[1], otherY = numbers[numbers.size() / 2 + 1];
+  double otherX = numbers[numbers.size() / 2];
+  if (LeadsOverDateLine(x, y, otherX, otherY, shape->reference)) otherX += 360;
+  const auto [xMin, xMax] = std::minmax(x, otherX);
+  const auto [yMin, yMax] = std::minmax(y, otherY);
   shape->AddVertex({xMin, yMin});
   shape->AddVertex({xMax, yMax});
   geo::FinishRequestShape({}, shape);
@@ -154,15 +164,7 @@ void ReadBox(IJSONObject* json, Shape* shape) {
   if ((count != 0 && count != 4 && count != 6) || !ReadNumbers(box, count, &numbers)) {
     Fail(E_INVALIDARG, "A bbox has four numbers.");
   }
-  // From the eastern half of the globe to the western one it leads over 180 degrees.
-  const auto isLongitude = [](double x) { return std::abs(x) <= 180; };
-  if (count != 0 && (!shape->reference || shape->reference->Kind() == ReferenceKind::Geographic)) {
-    const double west = numbers[0], south = numbers[1], north = numbers[count / 2 + 1];
-    double& east = numbers[count / 2];
-    const bool isOnGlobe = isLongitude(west) && isLongitude(east) && std::abs(south) <= 90 && std::abs(north) <= 90;
-    if (isOnGlobe && west > 0 && east < 0 && south <= north) east += 360;
-  }
-  TakeBox(std::move(numbers), shape);
+  TakeBox(numbers, shape);
 }
 
 // GeoJSON's own member, {"type":"name","properties":{"name":"EPSG:25832"}}.
