@@ -9,6 +9,7 @@
 #include "layer/query_preparation.h"
 #include "layer/versioned_table.h"
 #include "layer/versioning.h"
+#include "map/client_filter.h"
 #include "map/operations.h"
 #include "module/results.h"
 #include "query/handlers.h"
@@ -129,13 +130,12 @@ QueryAnswer AnswerCount(const QueryRequest& request, LayerQuery query) {
   const auto& [service, reporter, layer, parameters, format, definition] = request;
   query.filter.subFields = "*";
   if (parameters.returnDistinctValues) {
-    const std::vector<String> names = Split(parameters.outFields, ",");
-    if (names.size() != 1 || names[0] == "*") {
+    if (SplitFieldList(parameters.outFields).size() != 1 || Trim(parameters.outFields) == "*") {
       Fail(reporter.RefuseWithText(400, "Invalid Query.",
                                    {.details = {"Distinct values are counted of one field in 'outFields'."}}));
     }
     // Without the shape, which would make nearly every row a value of its own.
-    query.filter.subFields = GetSubFieldsList(layer, names[0], false);
+    query.filter.subFields = GetSubFieldsList(layer, parameters.outFields, false);
   }
   const int64_t count = Read(request, kGetCount, query, "Query with count request failed.",
                              [&](const GraphicFeatureLayer& counted) { return GetCount(counted, query); });

@@ -57,7 +57,8 @@ void SetSubFields(const QueryParameters& parameters, const GraphicFeatureLayer& 
     const bool withGeometry = parameters.returnGeometry || parameters.returnCentroid || parameters.returnEnvelope;
     filter.subFields = GetSubFieldsList(layer, parameters.outFields, withGeometry);
   } else {
-    filter.subFields = idsOnly || layer.IsTable() ? layer.fields.oidPropName : layer.geometry.geometryFieldName;
+    const String& name = idsOnly || layer.IsTable() ? layer.fields.oidPropName : layer.geometry.geometryFieldName;
+    filter.subFields = name.empty() ? name : QuoteName(name);
   }
 }
 

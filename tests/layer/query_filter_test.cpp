@@ -82,9 +82,9 @@ TEST_F(QueryFilterSetUp, FetchesOnlyWhatTheAnswerNeeds) {
       {R"({"outFields": "NOTE"})", "note,shape"},
       {R"({"outFields": "note", "returnGeometry": false})", "note"},
       {R"({"outFields": "note", "returnGeometry": false, "returnCentroid": true})", "note,shape"},
-      {R"({"outFields": "note", "returnIdsOnly": true, "returnExtentOnly": true})", "object_id"},
+      {R"({"outFields": "note", "returnIdsOnly": true, "returnExtentOnly": true})", R"("object_id")"},
       {R"({"outFields": "note", "returnIdsOnly": true, "returnCountOnly": true})", "note,shape"},
-      {R"({"returnIdsOnly": true, "returnCountOnly": true, "returnExtentOnly": true})", "shape"},
+      {R"({"returnIdsOnly": true, "returnCountOnly": true, "returnExtentOnly": true})", R"("shape")"},
   };
   for (const auto& [json, fields] : cases) EXPECT_EQ(FilterOf(json).subFields, fields) << json;
   EXPECT_FALSE(IsInSubFields(FilterOf(R"({"outFields": "*"})").subFields, "secret"));

@@ -25,7 +25,7 @@ INSERT INTO gpkg_contents(table_name, data_type) VALUES ('kinds', 'attributes');
 INSERT INTO kinds VALUES (7, 1, 2, 0.1, 1.25, 5000000000, '2020-01-02', '2020-01-02 03:04:05', x'0102', 'abc', 42, 'old');
 
 CREATE TABLE "Flächen ""alt"" d'Or" ("Höhe, in m" REAL, "die Form" POLYGON, "order" TEXT, "a""b" TEXT,
-  "laufende Nr" INTEGER PRIMARY KEY);
+  "Nr, laufend" INTEGER PRIMARY KEY);
 INSERT INTO gpkg_contents(table_name, data_type, srs_id) VALUES ('Flächen "alt" d''Or', 'features', 25832);
 INSERT INTO gpkg_geometry_columns VALUES ('Flächen "alt" d''Or', 'die Form', 'POLYGON', 25832, 0, 0);
 INSERT INTO "Flächen ""alt"" d'Or" VALUES
@@ -91,9 +91,9 @@ TEST_F(ForeignFile, IsDescribed) {
   const struct {
     const char *layer, *path, *expected;
   } cases[] = {
-      {kAreas, "objectIdField", "laufende Nr"},
+      {kAreas, "objectIdField", "Nr, laufend"},
       {kAreas, "geometryType", "kelvoGeometryPolygon"},
-      {kAreas, "fields/*/name", R"(Höhe, in m,order,a"b,laufende Nr)"},
+      {kAreas, "fields/*/name", R"(Höhe, in m,order,a"b,Nr, laufend)"},
       {kSoundings, "hasZ", "true"},
       {kSoundings, "hasM", "true"},
       {kSoundings, "extent/bbox", "[9,0,10,50]"},
@@ -128,7 +128,7 @@ TEST_F(ForeignFile, IsQueried) {
       {kAreas,
        {{"where", R"("a""b" = 'Süd' AND "Höhe, in m" < 2)"}, everything},
        "features/*/attributes",
-       R"({"Höhe, in m":1.5,"order":"b","a\"b":"Süd","laufende Nr":1})"},
+       R"({"Höhe, in m":1.5,"order":"b","a\"b":"Süd","Nr, laufend":1})"},
       {kAreas,
        {all,
         {"outFields", R"(a"b, "Höhe, in m")"},
@@ -138,6 +138,10 @@ TEST_F(ForeignFile, IsQueried) {
        "features/*/attributes",
        R"({"a\"b":"Süd","Höhe, in m":1.5})"},
       {kAreas, {{"geometry", "8,44,10,46"}, inDegrees, {"returnIdsOnly", "true"}}, "objectIds", "[2]"},
+      {kAreas,
+       {all, {"outFields", R"("Höhe, in m")"}, {"returnDistinctValues", "true"}, {"returnCountOnly", "true"}},
+       "count",
+       "3"},
       {kAreas,
        {{"objectIds", "1"}, {"outSR", "25832"}, {"returnExtentOnly", "true"}},
        "extent/bbox",
@@ -197,7 +201,7 @@ TEST_F(ForeignFile, IsEditedAndStaysValidForItsProgram) {
        {{"adds", R"([{"attributes": {"Höhe, in m": 9, "a\"b": "d'Äcker"},
                       "geometry": {"type": "Polygon", "coordinates": [[[0, 0], [4, 0], [4, 3], [0, 0]]],
                                    "spatialReference": 25832}}])"},
-        {"updates", R"([{"attributes": {"laufende Nr": 2, "order": "z"}}])"},
+        {"updates", R"([{"attributes": {"Nr, laufend": 2, "order": "z"}}])"},
         {"deletes", "1,3"}}},
       {kSoundings,
        {{"adds", R"([{"geometry": {"type": "Point", "coordinates": [1, 2, 3, 4]}}])"},
