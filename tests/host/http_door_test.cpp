@@ -95,6 +95,25 @@ TEST_F(DoorTest, MakesOneInputOfQueryFormAndBody) {
   EXPECT_EQ(echoed.Header("Content-Encoding"), "gzip");
 }
 
+TEST_F(DoorTest, AnEditTakesNoParameterTwice) {
+  HttpClient client = Open();
+  const String urlEncoded = "application/x-www-form-urlencoded", part = "--b\r\nContent-Disposition: form-data; name=";
+  const struct {
+    String query, body, type;
+    int status;
+  } cases[] = {
+      {"", "ids=1&ids=2", urlEncoded, 400},
+      {"?ids=1&ids=2", "", urlEncoded, 400},
+      {"", Format("%sids\r\n\r\n1\r\n%sids\r\n\r\n2\r\n--b--\r\n", part, part), "multipart/form-data; boundary=b", 400},
+      {"?ids=1&f=pbf&f=json", "ids=&ids=2", urlEncoded, 200}};
+  for (const auto& [query, body, type, status] : cases) {
+    const HttpResult edit = client.PostBody(kProbe + "/things/add" + query, body, type);
+    EXPECT_EQ(edit.status, status) << query << body;
+    EXPECT_THAT(edit.body, HasSubstr(status == 200 ? R"("ids":2)" : "The parameter 'ids' comes more than once."));
+  }
+  EXPECT_EQ(client.Get(kProbe + "/run?ids=1&ids=2").At("input"), R"({"ids":2})");
+}
+
 TEST_F(DoorTest, AFileLiesInTheUploadFolderForTheLengthOfItsRequest) {
   HttpClient client = Open();
   const String bytes = String("\r\n--\0", 5) + String(100'000, '\xFF');

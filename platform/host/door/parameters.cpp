@@ -71,6 +71,7 @@ bool NestsTooDeeply(std::string_view value) {
 }  // namespace
 
 void RequestInput::ReadForm(std::string_view form) {
+  m_sent.clear();
   while (!form.empty()) {
     const auto [field, rest] = SplitOnce(form, '&');
     const auto [name, value] = SplitOnce(field, '=');
@@ -127,6 +128,7 @@ void RequestInput::ReadObject(String text) {
 }
 
 void RequestInput::ReadParts(HttpRequest& request) {
+  m_sent.clear();
   String name, value;
   ComPtr<IStream> file;
   const auto endPart = [&] {
@@ -247,6 +249,7 @@ void RequestInput::AddField(std::string_view name, String value) {
   }
   if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");
   if (name == kToken) return TakeToken(std::move(value));
+  if (!m_sent.emplace(name).second && name != "f") m_repeated = name;
   if (name == "exifInfo") return m_input->Put(name, value);  // A text, though it looks like a list.
   if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", name));
   const bool mayBeObject = Trim(value).starts_with('{');

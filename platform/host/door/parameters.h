@@ -2,6 +2,7 @@
 
 #include <forward_list>
 #include <optional>
+#include <set>
 
 #include "base/files.h"
 #include "com/work.h"
@@ -40,6 +41,9 @@ class RequestInput {
   // large request is in memory only once while it runs.
   String TakeInput(HttpRequest& request);
   const String& Token() const { return m_token; }
+  // A name that one form has more than once, as a list with several choices sends it. Only its last value is in the
+  // input.
+  const String& Repeated() const { return m_repeated; }
 
  private:
   void ReadObject(String text);
@@ -64,6 +68,9 @@ class RequestInput {
   size_t m_values = 0;
   ComPtr<IJSONObject> m_input = MakeJSONObject();
   String m_token;
+  // The names that the form at hand has filled in so far.
+  std::set<String, std::less<>> m_sent;
+  String m_repeated;
   std::optional<TempFolder> m_files;
   int32_t m_count = 0;
   bool m_awaitsToken = false;

@@ -127,6 +127,9 @@ void Visit::CallRest(Path path) {
   const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
   m_changes = isUpload ? hasOperation : m_container.Changes(m_service->name, type, request);
   if (m_changes && MayOnlyRead()) RefuseEdit();
+  if (const String& name = m_parameters.Repeated(); m_changes && !name.empty()) {
+    Refuse(400, Format("The parameter '%s' comes more than once. Several values stand in one, like 1,2,3.", name));
+  }
   if (isUpload) return CallUploads(type, request);
   m_hasReachedService = true;
   m_response =
