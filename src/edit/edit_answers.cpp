@@ -19,21 +19,30 @@ ResultFile EditAnswers::NameResultFile() const {
 
 void EditAnswers::WriteEditResponse(const Work<void(JSONWriter&)>& write) const {
   JSONWriter answer;
-  if (m_toResultFile) {
-    const ResultFile file = NameResultFile();
+  if (!m_toResultFile) {
+    write(answer);
+    return AnswerDocument(m_call.response, answer);
+  }
+  ResultFile file;
+  const HRESULT written = Guarded([&] {
+    file = NameResultFile();
     const ComPtr<IStream> stream = CreateFile(file.path);
     JSONWriter writer(stream);
     write(writer);
     writer.Finish();
     ThrowIfFailed(stream->Commit());
-
-    answer.StartObject();
-    answer.Write(c_status, c_completed);
-    answer.Write("resultUrl", file.url);
-    answer.EndObject();
-  } else {
-    write(answer);
+  });
+  // A client that took them for refused would send them again.
+  if (Failed(written)) {
+    String words;
+    Ignore(LogFailure(written, m_method, &words));
+    Fail(AnswerError(m_call.response, 500, "The edits were saved, but their results could not be written.",
+                     {.code = written, .details = {words}}));
   }
+  answer.StartObject();
+  answer.Write(c_status, c_completed);
+  answer.Write("resultUrl", file.url);
+  answer.EndObject();
   AnswerDocument(m_call.response, answer);
 }
 

@@ -1,6 +1,7 @@
 #include "geodatabase/attachments.h"
 #include "geodatabase/history.h"
 #include "geometry/geometry.h"
+#include "service/graphic_orvane.h"
 #include "support/wells.h"
 
 namespace kelvo::test {
@@ -74,6 +75,17 @@ TEST(LayerApplyEdits, AFailureOfTheDatabaseIsNotTheClients) {
     EXPECT_EQ(failed.status, 500) << failed.body;
     EXPECT_THAT(failed.At("error/message"), HasSubstr("no such function"));
   }
+}
+
+TEST(LayerApplyEdits, AJobWithoutRoomForItsResultsSaysThatTheEditsWereSaved) {
+  Wells town;
+  TestService service(town);
+  service.Service().inProcess = true;
+  service.Service().map.outputDirectory = town.Path() + "/";  // No folder can be made there.
+  const Answer answer = service.Ask("layers/0", "applyEdits", Format(R"({"adds": [%s]})", Well("New")));
+  EXPECT_EQ(answer.status, 500);
+  EXPECT_THAT(answer.At("error/message"), HasSubstr("The edits were saved"));
+  EXPECT_EQ(town.Names(), "Old,Deep,New");
 }
 
 TEST(LayerApplyEdits, ReadsValuesInTheFormOfTheirField) {
