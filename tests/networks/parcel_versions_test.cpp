@@ -2,6 +2,7 @@
 
 #include "../geodatabase/version_helpers.h"
 #include "base/text.h"
+#include "geodatabase/attachments.h"
 #include "geometry/measure.h"
 #include "support/cadastre.h"
 
@@ -93,6 +94,29 @@ TEST_F(Clerks, KeepALineThatOneOfThemHasMeasuredAnew) {
   EXPECT_FALSE(bob.Reconcile());
   EXPECT_THAT(Rows(bob.Open("tax_lines"), "Distance", "Distance > 0"),
               ::testing::UnorderedElementsAre("10", "10.02", "5"));
+}
+
+TEST_F(Clerks, LoseNeitherPhotosNorValuesThatOnlyOneOfThemHas) {
+  land.EnableAttachments(land.Open("land_points"));
+  for (const Clerk* clerk : {&ann, &bob}) clerk->Reconcile();
+  for (const Clerk* clerk : {&ann, &bob}) clerk->Survey("tax", Corners(0, 10, 10, 20));
+  bob.Set(bob.At("land_points", 0, 20), {{"XYAccuracy", 0.02}});
+  const ParcelReference stone = bob.At("land_points", 10, 20);
+  bob.Open("land_points")
+      ->GetAttachments()
+      ->Add(std::stoll(Rows(bob.Open("land_points"), "object_id", Format("global_id = '%s'", stone.id)).at(0)),
+            {.name = "stone.txt", .contentType = "text/plain", .data = "stone"});
+  ann.Post();
+  EXPECT_FALSE(bob.Reconcile());
+  bob.Post();
+  EXPECT_EQ(Counts(land), "4 10 9");
+  EXPECT_THAT(Rows(land.Open("land_points"), "XYAccuracy", "XYAccuracy > 0"), ElementsAre("0.02"));
+
+  const ParcelReference first = land.At("land_points", 10, 20);
+  EXPECT_EQ(land.Attempt(MergeParcelPoints, {.points = {first.id, stone.id}}), E_FAIL);
+  land.Edit(MergeParcelPoints, {.points = {first.id, stone.id}, .preserve = stone.id});
+  EXPECT_EQ(Counts(land), "4 10 8");
+  EXPECT_EQ(land.Open("land_points_attachments")->Count(), 1);
 }
 
 TEST_F(Clerks, ApplyTheProposalsOfTheirOwnAdjustment) {

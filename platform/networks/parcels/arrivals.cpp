@@ -14,27 +14,46 @@
 namespace kelvo::parcels {
 namespace {
 
+// What each of the two says for itself, as for the direction in which it runs.
+constexpr std::string_view kOfEachRow[] = {kCreatedByRecord, kRetiredByRecord, kLabelPosition, kFloorOrder};
+
+// A row that is not needed, and the one that says what it alone has said; none where that stands for more or less.
+struct Needless {
+  Feature feature;
+  std::optional<Feature> heir;
+};
+
 void TakeOver(const Feature& from, const Feature& to) {
-  const bool lacksName = to[kName].Text().empty() && !from[kName].Text().empty();
-  const bool lacksHold = !to.IsSet(kIsFixed) && from.IsSet(kIsFixed);
-  if (!lacksName && !lacksHold) return;
-  if (lacksName) to.Put(kName, from[kName]);
-  if (lacksHold) to.Put(kIsFixed, from[kIsFixed]);
-  to.Store();
+  const TableInfoPtr info = to.of->table->Info();
+  const auto subtype = static_cast<int32_t>(
+      info->subtypeField < 0 ? -1 : to[info->fields[info->subtypeField].name].AsInteger().value_or(-1));
+  bool hasTaken = false;
+  for (int field = 0; field < info->fields.Count(); ++field) {
+    const String& name = info->fields[field].name;
+    const auto isThis = [&](std::string_view column) { return EqualNoCase(column, name); };
+    if (field == info->shape || !info->fields[field].editable || info->IsFilled(field)) continue;
+    if (std::ranges::any_of(kOfEachRow, isThis) || std::ranges::any_of(kMeasurements, isThis)) continue;
+    const String said = from[name].AsText(), known = to[name].AsText();
+    const bool isSet = !known.empty() && known != info->DefaultOf(field, subtype).AsText();
+    if (said.empty() || said == known || isSet) continue;
+    to.Put(name, from[name]);
+    hasTaken = true;
+  }
+  if (hasTaken) to.Store();
 }
 
 // Both give those that are not needed.
-Features ReceivePoints(const Ledger& ledger, const Features& arrived) {
+std::vector<Needless> ReceivePoints(const Ledger& ledger, const Features& arrived) {
   Corners corners(ledger);
   const Features points = ledger.Around(arrived.front().of, BoxesOf(arrived), IsCurrent);
   for (const Feature& point : points) corners.Add(point.shape.VertexAt(0));
-  Features needless;
+  std::vector<Needless> needless;
   std::set<int64_t> gone;
   for (const Feature& point : arrived) {
+    if (!RelationshipsFrom(ledger, point).empty()) continue;
     for (const size_t i : corners.At(point.shape.VertexAt(0))) {
       if (points[i].Is(point) || gone.contains(points[i].row->Id())) continue;
-      TakeOver(point, points[i]);
-      needless.push_back(point);
+      needless.push_back({point, points[i]});
       gone.insert(point.row->Id());
       break;
     }
@@ -73,10 +92,11 @@ void BringBackPoints(const Ledger& ledger, const Features& lines) {
   EnsurePoints(ledger, bare, kNullGuid);
 }
 
-Features ReceiveLines(const Ledger& ledger, const Features& arrived) {
+std::vector<Needless> ReceiveLines(const Ledger& ledger, const Features& arrived) {
   const FabricClass& of = *arrived.front().of;
   const LineSet lines(ledger, ledger.Around(&of, BoxesOf(arrived), IsCurrent));
-  Features needless, kept;
+  std::vector<Needless> needless;
+  Features kept;
   std::set<int64_t> gone;
   for (const Feature& line : arrived) {
     CheckDeadline();
@@ -85,7 +105,7 @@ Features ReceiveLines(const Ledger& ledger, const Features& arrived) {
       const bool counts = !other->Is(line) && !gone.contains(other->row->Id()) && FloorOf(*other) == FloorOf(line);
       if (counts && !IsMeasuredAnew(line, *other)) others.push_back(*other);
     }
-    if (others.empty()) {
+    if (others.empty() || !RelationshipsFrom(ledger, line).empty()) {
       kept.push_back(line);
       continue;
     }
@@ -95,7 +115,9 @@ Features ReceiveLines(const Ledger& ledger, const Features& arrived) {
       kept.push_back(PieceOf(line, std::move(bare), of, kNullGuid));
       kept.back().Store();
     }
-    needless.push_back(line);
+    const bool isSame = others.size() == 1 && known.Uncovered(line.shape).empty() &&
+                        StretchesOff(others.front().shape, line.shape).empty();
+    needless.push_back({line, isSame ? std::optional(others.front()) : std::nullopt});
     gone.insert(line.row->Id());
   }
   BringBackPoints(ledger, kept);
@@ -111,9 +133,11 @@ std::vector<Guid> ReceiveRows(const Ledger& ledger, const FabricClass& of, const
   std::erase_if(arrived, [](const Feature& feature) { return feature.shape.IsEmpty(); });
   if (arrived.empty()) return gone;
   const auto receive = of.role == ClassRole::ParcelPoints ? ReceivePoints : ReceiveLines;
-  for (const Feature& needless : receive(ledger, arrived)) {
+  for (const auto& [needless, heir] : receive(ledger, arrived)) {
     gone.push_back(needless.GlobalId());
+    // First: a value may be unique.
     needless.row->Delete();
+    if (heir) TakeOver(needless, *heir);
   }
   return gone;
 }

@@ -6,7 +6,8 @@ namespace kelvo::parcels {
 
 // Two sides may have drawn the same side or corner. Of these rows, which have come from one of them, those go that say
 // nothing new: lines along others of their type and floor, but for the pieces that these leave bare, and points at
-// which there is another. A line that was measured otherwise stays. Gives the global ids of those that went.
+// which there is another. Their values go over to rows that lack them. A line that was measured otherwise stays, and so
+// does what has photos or other related rows. Gives the global ids of those that went.
 std::vector<Guid> ReceiveRows(const Ledger& ledger, const FabricClass& of, const IdSet& rows);
 
 // One side may have taken away a line on which a parcel of the other leans. One of them has changed these parcels, or

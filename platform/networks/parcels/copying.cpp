@@ -19,18 +19,6 @@ constexpr std::string_view kRecords[] = {kCreatedByRecord, kRetiredByRecord};
 constexpr std::string_view kStated[] = {kStatedArea, kStatedAreaUnit};
 constexpr std::string_view kOfShape[] = {kIsSeed, kCalculatedArea, kMiscloseRatio, kMiscloseDistance};
 
-void RefuseDependents(const Ledger& ledger, const Feature& feature) {
-  const TableInfoPtr info = feature.of->table->Info();
-  for (const int32_t id : info->relationships) {
-    const auto relationship = OpenById<IRelationshipClass>(ledger.Workspace(), id);
-    const RelationshipInfo& kind = relationship->Relationship();
-    if (kind.origin != info->id || !(kind.composite || kind.attachment)) continue;
-    const std::vector<std::pair<int64_t, int64_t>> pairs = relationship->Pairs({feature.row->Id()}, Role::Origin);
-    if (!pairs.empty())
-      FailRequest(E_FAIL, "Moving %s would delete its rows of '%s'.", feature.Name(), relationship->Name());
-  }
-}
-
 // The request names the subtype, and tracking is the store's.
 bool IsOfUser(const TableInfo& table, int field) {
   const String& name = table.fields[field].name;

@@ -282,6 +282,25 @@ void Override(const Feature& feature, IPropertySet* overrides) {
   for (const NamedValue& item : overrides->Items()) feature.Put(item.name, item.value);
 }
 
+std::vector<ComPtr<IRelationshipClass>> RelationshipsFrom(const Ledger& ledger, const Feature& feature) {
+  const TableInfoPtr info = feature.of->table->Info();
+  std::vector<ComPtr<IRelationshipClass>> found;
+  for (const int32_t id : info->relationships) {
+    const auto relationship = OpenById<IRelationshipClass>(ledger.Workspace(), id);
+    const bool isOrigin = relationship->Relationship().origin == info->id;
+    if (isOrigin && !relationship->Pairs({feature.row->Id()}, Role::Origin).empty()) found.push_back(relationship);
+  }
+  return found;
+}
+
+void RefuseDependents(const Ledger& ledger, const Feature& feature) {
+  for (const ComPtr<IRelationshipClass>& relationship : RelationshipsFrom(ledger, feature)) {
+    const RelationshipInfo& kind = relationship->Relationship();
+    if (kind.composite || kind.attachment)
+      FailRequest(E_FAIL, "%s would lose its rows of '%s'.", feature.Name(), relationship->Name());
+  }
+}
+
 void Retire(const Feature& feature, const Guid& record) {
   if (record == kNullGuid) return feature.row->Delete();
   feature.PutGuid(kRetiredByRecord, record);

@@ -182,8 +182,13 @@ MergedPoints MergeParcelPoints(const Ledger& ledger, const PointMerger& how) {
   if (how.preview) return merged;
 
   RefuseDamage(changes);
-  for (const Feature& line : removed) line.row->Delete();
-  for (const Feature& point : points) point.Is(kept) ? kept.Store() : point.row->Delete();
+  Features gone = removed;
+  std::ranges::copy_if(points, std::back_inserter(gone), [&](const Feature& point) { return !point.Is(kept); });
+  for (const Feature& feature : gone) {
+    RefuseDependents(ledger, feature);
+    feature.row->Delete();
+  }
+  kept.Store();
   Write(ledger, changes, true);
   return merged;
 }
