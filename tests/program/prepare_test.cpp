@@ -151,6 +151,8 @@ TEST_F(PrepareCommand, MakesAFileOrLeavesNoTrace) {
     reader.Execute("BEGIN; SELECT count(*) FROM a");
     EXPECT_THAT(Run(kHistory).errors, HasSubstr("The file is in use."));
   }
+  std::filesystem::permissions(file, std::filesystem::perms::owner_read);
+  EXPECT_THAT(Run(kHistory).errors, HasSubstr("it is write protected"));
   EXPECT_TRUE(Bytes() == made);
   EXPECT_THAT(Files(), ElementsAre("plan.json", "roads.gpkg"));
 }

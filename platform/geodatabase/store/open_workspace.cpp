@@ -103,7 +103,12 @@ ComPtr<IWorkspace> OpenUntrustedWorkspace(std::string_view path) {
 
 ComPtr<IWorkspace> OpenWorkspaceAlone(std::string_view path) {
   try {
-    return Open(FactoryOf(path), path, {.alone = true});
+    ComPtr<IWorkspace> workspace = Open(FactoryOf(path), path, {.alone = true});
+    if (workspace->GetStore().IsReadOnly()) {
+      Fail(E_NO_PERMISSION,
+           "The file or its folder may not be written: it is write protected or belongs to another user.");
+    }
+    return workspace;
   } catch (const HResultError& failure) {
     if (failure.code != E_DATA_LOCKED) throw;
     Fail(failure.code, "The file is in use. Stop the server or close the program that has it open.");
