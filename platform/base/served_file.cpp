@@ -35,7 +35,9 @@ void ServedFile::ClearName(const String& file) {
     if (served->m_hasLostLog && served->m_database == present) {
       Fail(E_DATABASE, "The geodatabase was replaced and brought back while it was in use. Restart the server.");
     }
-    if (served->m_file == file) served->IsDisplaced();
+    if (served->m_file != file) continue;
+    served->IsDisplaced();
+    served->CheckLog();
   }
 }
 
@@ -59,6 +61,15 @@ bool ServedFile::IsDisplaced() {
   // Without a successor the log harms nobody, and the file may come back.
   if (present && present != m_database) RemoveLog();
   return present != m_database;
+}
+
+void ServedFile::CheckLog() const {
+  if (m_hasLostLog || IdentityOf(m_file) != m_database) return;
+  const auto isStill = [&](const char* suffix, const FileIdentity& known) {
+    return !known || IdentityOf(m_file + suffix) == known;
+  };
+  if (isStill(kLogSuffix, m_log) && isStill(kLogIndexSuffix, m_logIndex)) return;
+  Fail(E_DATABASE, Format("The log of %s (-wal, -shm) was deleted while it was in use. Restart the server.", m_file));
 }
 
 FileIdentity IdentityOf(const String& file) {

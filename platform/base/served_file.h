@@ -20,7 +20,7 @@ FileIdentity IdentityOf(const String& file);
 // The database that one connection has open in WAL mode, for as long as this lives.
 class ServedFile {
  public:
-  // Before a database is opened. Refuses one that lost its log and came back while it is still open.
+  // Before a database is opened. Refuses one that has lost its log while it is still open, or that came back so.
   static void ClearName(const String& file);
 
   // When the connection has read from the file, so that its log is there.
@@ -31,6 +31,9 @@ class ServedFile {
 
   // Whether the name leads to another file by now, or to none. In the first case the log has gone afterwards.
   bool IsDisplaced();
+  // Fails when somebody has deleted the log or its index. This connection goes on with them, and others would begin new
+  // ones: each would undo what the other has saved.
+  void CheckLog() const;
 
  private:
   void RemoveLog();

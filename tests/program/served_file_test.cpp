@@ -88,6 +88,28 @@ TEST_F(ServedFileTest, ADamagedFileIsCalledSoAndNotMixedWithTheLogBesideIt) {
   EXPECT_EQ(sizes(), before);
 }
 
+TEST_F(ServedFileTest, EditsAreRefusedAndNoneIsLostWhenSomebodyDeletesTheLog) {
+  const auto judge = [&](std::initializer_list<const char*> deleted) {
+    const String served = UnopenedCopy(data, Format("%s.gpkg", deleted.size()));
+    RunningProgram program({served});
+    HttpClient client = program.Service(std::to_string(deleted.size()));
+    int rows = 1 + (Add(client).status == 200);
+    for (const char* log : deleted) std::filesystem::remove(served + log);
+    for (int i = 0; i < 8; ++i) {
+      rows += Add(client).status == 200;
+      // A job is another process, which would begin a log of its own.
+      const HttpResult job = client.Post(
+          "/applyEdits", {{"edits", R"([{"id": 0, "adds": [{"attributes": {"text": "job"}}]}])"}, {"async", "true"}});
+      if (job.status == 200) rows += AwaitJob(job.At("statusUrl")).At("status") == "Completed";
+    }
+    EXPECT_EQ(program.Stop(), 0);
+    EXPECT_THAT(program.Log(), HasSubstr("was deleted while it was in use. Restart the server."));
+    EXPECT_THAT(Judge(served), ElementsAre("ok", std::to_string(rows)));
+  };
+  judge({"-wal"});
+  judge({"-wal", "-shm"});
+}
+
 TEST_F(ServedFileTest, FollowersAreToldOfABackupThatComesBackElsewhere) {
   Insert(data.Create(Class("places").Text("text").History(Registration::ArchivingOnly)), {{"text", "kept"}});
   const auto path = [&](const char* name) { return (data.Folder() / name).native(); };

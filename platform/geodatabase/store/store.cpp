@@ -184,13 +184,15 @@ void Store::PrepareForWriting() {
   }
   // The first read opens the log.
   m_connection.Execute("PRAGMA journal_size_limit = 67108864; PRAGMA schema_version");
-  m_served.emplace(m_options.file);
+  // Whoever makes a file in one go does without a log later on.
+  if (m_options.durable) m_served.emplace(m_options.file);
 }
 
 void Store::CheckInPlace() {
   int hasMoved = 0;
   if (m_served) {
     hasMoved = m_served->IsDisplaced();
+    m_served->CheckLog();
   } else if (m_connection) {
     sqlite3_file_control(m_connection.Handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
   }
