@@ -9,6 +9,7 @@
 #include "map/describe.h"
 #include "map/row_access.h"
 #include "networks/controller.h"
+#include "sql/date_zone.h"
 #include "xml/namespaces.h"
 
 namespace kelvo {
@@ -65,16 +66,14 @@ void AddTimeExtent(IMapLayer* layer, IJSONObject* json) {
     if (error.code != E_INVALID_SQL) throw;
   }
   if (!span) return;
-  ComPtr<ITimeReference> zone;
+  ComPtr<ITimeReference> reference;
   Date ends[2] = {};
-  ThrowIfFailed(span->GetTimeReference(zone.Out()));
+  ThrowIfFailed(span->GetTimeReference(reference.Out()));
   ThrowIfFailed(span->GetStart(&ends[0]));
   ThrowIfFailed(span->GetEnd(&ends[1]));
+  const DateZonePtr zone = DateZone::Of(reference);
   const ComPtr<IJSONArray> extent = MakeJSONArray();
-  for (Date date : ends) {
-    if (zone) ThrowIfFailed(zone->ToUtc(date, &date));
-    extent->Put(ToMoment(date));
-  }
+  for (const Date date : ends) extent->Put(zone ? zone->ToUtc(ToMoment(date)) : ToMoment(date));
   json->Put("timeExtent", extent);
 }
 

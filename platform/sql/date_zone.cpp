@@ -23,6 +23,13 @@ String NameOf(ITimeReference* zone) {
   return hasSummerTime ? name : kWithoutSummerTime + name;
 }
 
+// What lies beyond the calendar moves as its end does, so that there too the two ways lead back to each other.
+Moment Moved(Moment date, const auto& move) {
+  const Moment known = std::clamp(date, kFirstMoment, kLastMoment);
+  Date moved = 0;
+  return Succeeded(move(ToDate(known), &moved)) ? ToMoment(moved) + (date - known) : date;
+}
+
 }  // namespace
 
 // SQLite asks anew in each run of a statement, and to look a zone up takes longer than a small search.
@@ -61,13 +68,11 @@ bool DateZone::IsUtcField(std::string_view name) const {
 }
 
 Moment DateZone::FromUtc(Moment utc) const {
-  Date local = 0;
-  return IsInCalendar(utc) && Succeeded(m_zone->FromUtc(ToDate(utc), &local)) ? ToMoment(local) : utc;
+  return Moved(utc, [&](Date date, Date* local) { return m_zone->FromUtc(date, local); });
 }
 
 Moment DateZone::ToUtc(Moment local) const {
-  Date utc = 0;
-  return IsInCalendar(local) && Succeeded(m_zone->ToUtc(ToDate(local), &utc)) ? ToMoment(utc) : local;
+  return Moved(local, [&](Date date, Date* utc) { return m_zone->ToUtc(date, utc); });
 }
 
 }  // namespace kelvo

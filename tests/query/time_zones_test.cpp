@@ -79,6 +79,33 @@ TEST(TimeZones, TheCurrentTimeIsThatOfTheStoredDates) {
   }
 }
 
+// Registers write "without end" like this, and in UTC the one or the other lies beyond the calendar.
+TEST(TimeZones, TheEndsOfTheCalendarAreToldAndTakenBack) {
+  for (const char* zone : {"America/New_York", "Asia/Tokyo"}) {
+    TestGeodatabase town;
+    const ComPtr<ITable> visits = town.Create(Class("visits").Date("seen"));
+    for (const char* date : {"0100-01-01T00:00:00", "9999-12-31T23:59:59"}) {
+      Insert(visits, {});
+      town.Sql(Format("UPDATE visits SET seen = '%sZ' WHERE seen IS NULL", date));
+    }
+    const String map =
+        Format(R"({"timeZone": "%s", "tables": [{"id": 0, "source": "visits", "time": {"start": "seen"}}]})", zone);
+    TestService service(town, {.map = map});
+    const String told =
+        service.Ask("layers/0", "query", AllRows(R"("outFields": "seen")")).At("features/*/attributes/seen");
+    const String extent = service.Ask("layers/0", "").At("timeInfo/timeExtent");
+    EXPECT_EQ(extent, "[" + told + "]") << zone;
+    EXPECT_EQ(service.Ask("layers/0", "query", Format(R"({"time": %s, "returnCountOnly": true})", extent)).At("count"),
+              "2")
+        << zone;
+    const auto [first, last] = SplitOnce(told, ',');
+    service.Ask("layers/0", "addFeatures",
+                Format(R"({"features": [{"attributes": {"seen": %s}}, {"attributes": {"seen": %s}}]})", first, last));
+    EXPECT_EQ(CountWhere(service, "seen = TIMESTAMP '0100-01-01 00:00:00'"), "2") << zone;
+    EXPECT_EQ(CountWhere(service, "seen = TIMESTAMP '9999-12-31 23:59:59'"), "2") << zone;
+  }
+}
+
 TEST(TimeZones, TheSchemaSpeaksOfDatesAsTheRowsDo) {
   Domain shifts{.name = "shifts", .fieldType = FieldType::Date};
   for (const char* code : {"2024-07-01T12:00:00", "2024-07-01T18:00:00"}) {

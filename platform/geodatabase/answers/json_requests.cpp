@@ -20,8 +20,8 @@ constexpr CodeText kMergePolicies[] = {{0, "kelvoMergeDefault"}, {1, "kelvoMerge
 bool ReadEnd(IJSONArray* values, int32_t index, std::optional<Date>* end) {
   if (values->Kind(index) == JSONKind::null) return true;
   double milliseconds = 0;
-  if (!values->Get(index, &milliseconds) || !(milliseconds >= kFirstMoment && milliseconds <= kLastMoment))
-    return false;
+  if (!values->Get(index, &milliseconds) || !(std::abs(milliseconds) < 1e18)) return false;
+  if (!IsNearCalendar(std::llround(milliseconds))) return false;
   *end = ToDate(std::llround(milliseconds));
   return true;
 }

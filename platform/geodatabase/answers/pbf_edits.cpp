@@ -61,7 +61,7 @@ std::optional<Variant> VariantOf(const Value& message) {
     case Value::kFlag:
       return message.flag();
     case Value::kDate:
-      if (!IsInCalendar(message.date())) return std::nullopt;
+      if (!IsNearCalendar(message.date())) return std::nullopt;
       return Variant::FromDate(ToDate(message.date()));
     case Value::kBlob:
       return Variant::FromBytes(message.blob());
