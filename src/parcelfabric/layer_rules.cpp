@@ -46,10 +46,10 @@ class LayerRules {
   void CheckFields(const Parameters& p) const {
     for (const FieldMapEntry& entry : p.parcelFieldMap) {
       RefuseHiddenField(m_server, entry.sourceLayer, entry.sourceField);
-      RefuseHiddenField(m_server, entry.targetLayer, entry.targetField);
+      CheckTarget(entry.targetLayer, entry.targetField);
     }
     const String target = TargetOf(p);
-    if (!p.updateField.empty()) RefuseHiddenField(m_server, target, p.updateField);
+    if (!p.updateField.empty()) CheckTarget(target, p.updateField);
     RefuseHiddenValues(m_server, target, p.attributeOverrides);
   }
 
@@ -75,7 +75,7 @@ class LayerRules {
         ThrowIfFailed(p.attributeOverrides->GetAt(i, &name, &value));
         const int field = layer->fields.published.Find(name);
         if (field < 0 || field >= std::ssize(layer->fields.propertyInfos)) continue;
-        if (!layer->fields.propertyInfos[field].editable) Fail(E_INVALIDARG, Format("Field %s is not editable.", name));
+        RefuseReadOnly(*layer, name, E_INVALIDARG);
         const HRESULT screened = ScreenMarkup(*layer, field, value, &harmless);
         ThrowIfFailed(screened == S_OK ? p.attributeOverrides->SetProperty(name, harmless) : screened);
       }
@@ -89,6 +89,17 @@ class LayerRules {
       if (const GraphicFeatureLayer* layer = FindServedLayer(m_server.Map(), id)) layers.push_back(layer);
     }
     return layers;
+  }
+
+  static void RefuseReadOnly(const GraphicFeatureLayer& layer, std::string_view name, HRESULT code) {
+    const int field = layer.fields.published.Find(name);
+    if (field < 0 || field >= std::ssize(layer.fields.propertyInfos)) return;
+    if (!layer.fields.propertyInfos[field].editable) Fail(code, Format("Field %s is not editable.", name));
+  }
+
+  void CheckTarget(std::string_view className, std::string_view field) const {
+    RefuseHiddenField(m_server, className, field);
+    for (const GraphicFeatureLayer* layer : LayersOf(className)) RefuseReadOnly(*layer, field, E_FIELD_READ_ONLY);
   }
 
   // By either of its classes; null for any other.

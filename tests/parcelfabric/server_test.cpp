@@ -214,6 +214,12 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
       {"copyLinesToParcelType", intoLots(shop, R"("attributeOverrides": {"deed": "mine"})"), "not editable"},
       {"copyLinesToParcelType", intoLots(shop, R"("attributeOverrides": {"use": 7})"), "7"},
       {"duplicateParcels", intoLots(shop, R"("updateField": "use", "repeatCount": 3)"), "3"},
+      {"duplicateParcels", intoLots(shop, R"("updateField": "deed")"), "not editable"},
+      {"duplicateParcels",
+       intoLots(shop, Format(R"("parcelFieldMap": [{"sourceLayerId": "%1", "sourceField": "owner",
+           "targetLayerId": "%1", "targetField": "deed"}])",
+                             land.Layer("lots"))),
+       "not editable"},
       {"deleteParcels", Format(R"("parcels": %s)", land.List({large})), "has no feature"},
       {"divide", land.Dividing(large, "ProportionalArea", 2, 0), "has no feature"},
   };
