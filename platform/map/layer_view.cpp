@@ -39,8 +39,10 @@ LayerView OpenLayerView(IMapServer* server, int32_t layerId, std::string_view ve
   const ComPtr<ITable> table = view.layer ? view.layer->GetTable() : nullptr;
   if (!table) Fail(E_NO_SUCH_LAYER, Format("The map has no layer %d with data.", layerId));
 
-  // Clients name one moment for all layers of a map; those without a history are read as they are.
-  if (table->Info()->historySince < 0) moment = -1;
+  // Clients name one version and moment for all layers of a map; those without are read as they are.
+  const TableInfoPtr published = table->Info();
+  if (!IsVersioned(published->registration)) version = {};
+  if (published->historySince < 0) moment = -1;
   view.table = OpenTableAt(table, version, moment);
   view.outputRules = &server->GetOutputRules();
   const TableInfoPtr info = view.table->Info();

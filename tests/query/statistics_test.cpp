@@ -36,6 +36,14 @@ TEST_F(StatisticsTest, CountTheRowsThatAQueryFinds) {
   }
 }
 
+TEST_F(StatisticsTest, PassOverTheVersionWhereThereAreNone) {
+  TestService service = Start();
+  const String version = R"("gdbVersion": "anna.draft", )";
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(version + R"("returnCountOnly": true)")).At("count"), "3");
+  EXPECT_EQ(service.Ask("layers/0", "query", AllRows(version + kCountOfRows)).At("features/0/attributes/n"), "3");
+  EXPECT_EQ(service.Ask("layers/0/features/1/htmlPopup", "", R"({"gdbVersion": "anna.draft"})").status, 200);
+}
+
 TEST_F(StatisticsTest, AreCountedByTheirGroups) {
   TestService service = Start();
   const char* byDepth = R"(, "groupByFieldsForStatistics": "depth", "returnCountOnly": true, "resultRecordCount": 1)";
