@@ -54,6 +54,8 @@ std::optional<DateParts> DatePartsOf(const Variant& value) {
   } else {
     const std::optional<double> milliseconds = value.Type() == VT_BOOL ? std::nullopt : NumberOf(value);
     if (!milliseconds || !(std::abs(*milliseconds) < 1e18)) return std::nullopt;
+    // A text like "20240105" is a day without its dashes, and no moment on the first of January 1970.
+    if (value.IsText() && std::abs(*milliseconds) < 1e9) return std::nullopt;
     parts.local = std::llround(*milliseconds);
   }
   return parts;

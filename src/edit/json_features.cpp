@@ -35,6 +35,7 @@ void ConvertBase64(Variant& value) {
 void Convert(IJSONObject* attributes, std::string_view key, const Field& field, Variant& value) {
   switch (field.type) {
     case FieldType::Date:
+      if (value.IsText()) return;  // "20240105" is no number of milliseconds.
       if (const std::optional<Date> date = attributes->GetDate(key)) value = Variant::FromDate(*date);
       return;
     case FieldType::DateOnly:

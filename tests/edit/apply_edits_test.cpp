@@ -104,7 +104,8 @@ TEST(LayerApplyEdits, ReadsValuesInTheFormOfTheirField) {
   const Answer added = add(R"("seen": 1588340700000, "day": "2020-05-01", "hour": "13:45:00",
                               "stamp": "2020-05-01T13:45:00+02:00", "scan": "aGk=", "unknown": 1)");
   EXPECT_EQ(added.At("addResults/0/success"), "true") << added.body;
-  for (const char* misfit : {R"("day": "1.5.2020")", R"("stamp": "")", R"("scan": "*")"}) {
+  for (const char* misfit : {R"("day": "1.5.2020")", R"("stamp": "")", R"("scan": "*")", R"("seen": "20200501")",
+                             R"("day": "20200501")", R"("hour": "1345")"}) {
     EXPECT_EQ(add(misfit).At("addResults/0/success"), "false") << misfit;
   }
   EXPECT_THAT(data.Sql("SELECT seen, day, substr(hour, 1, 8), substr(stamp, 12, 5), substr(stamp, -6), CAST(scan AS "
