@@ -82,8 +82,8 @@ struct LineCopy {
 };
 void CopyLinesToParcelType(const Ledger& ledger, const LineCopy& how);
 
-// Global ids and records are kept. E_FAIL where the move would delete attachments or composite children, or lose a
-// value for which the target has no column.
+// Global ids and records are kept. E_FAIL where the move would delete attachments, composite children or pairs, or lose
+// a value for which the target has no column.
 void ChangeParcelType(const Ledger& ledger, const Parcels& named, std::string_view targetClass, int32_t subtype);
 
 // `updateField` (empty: none) of copy i is start + i * increment. Needs a record.

@@ -458,6 +458,11 @@ TEST(ParcelEditing, AParcelChangesItsTypeWithItsIdsAndLines) {
   const ComPtr<IAttachments> files = land.Open("tax")->GetAttachments();
   files->Add(2, {.name = "deed.txt", .contentType = "text/plain", .data = "mine"});
   EXPECT_EQ(land.Attempt(ChangeParcelType, {land.east}, "lots", -1), E_FAIL);
+
+  const auto papers = query<ITable>(land.RelateManyToMany("papers", land.Open("land_records"), land.Open("tax")));
+  const String west = Rows(land.Open("tax"), "object_id", Format("global_id = '%s'", land.west.id)).at(0);
+  Insert(papers, {{"origin_id", 1}, {"destination_id", std::stoll(west)}});
+  EXPECT_EQ(land.Attempt(ChangeParcelType, {land.west}, "lots", -1), E_FAIL);
 }
 
 TEST(ParcelEditing, DuplicatesAreNumberedAndOverlapOnlyOnOneFloor) {

@@ -50,7 +50,7 @@ std::vector<Needless> ReceivePoints(const Ledger& ledger, const Features& arrive
   std::vector<Needless> needless;
   std::set<int64_t> gone;
   for (const Feature& point : arrived) {
-    if (!RelationshipsFrom(ledger, point).empty()) continue;
+    if (!RelationshipsOf(ledger, point).empty()) continue;
     for (const size_t i : corners.At(point.shape.VertexAt(0))) {
       if (points[i].Is(point) || gone.contains(points[i].row->Id())) continue;
       needless.push_back({point, points[i]});
@@ -105,7 +105,7 @@ std::vector<Needless> ReceiveLines(const Ledger& ledger, const Features& arrived
       const bool counts = !other->Is(line) && !gone.contains(other->row->Id()) && FloorOf(*other) == FloorOf(line);
       if (counts && !IsMeasuredAnew(line, *other)) others.push_back(*other);
     }
-    if (others.empty() || !RelationshipsFrom(ledger, line).empty()) {
+    if (others.empty() || !RelationshipsOf(ledger, line).empty()) {
       kept.push_back(line);
       continue;
     }

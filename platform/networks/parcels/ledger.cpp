@@ -47,6 +47,9 @@ void Inherit(const Feature& source, const TableInfo& info, IRow* row) {
   }
 }
 
+// In a table of its own. Elsewhere a column of the destination tells them.
+bool HasPairs(const RelationshipInfo& kind) { return !kind.destinationForeignKey.empty(); }
+
 }  // namespace
 
 std::optional<double> Feature::Number(std::string_view column) const {
@@ -282,21 +285,24 @@ void Override(const Feature& feature, IPropertySet* overrides) {
   for (const NamedValue& item : overrides->Items()) feature.Put(item.name, item.value);
 }
 
-std::vector<ComPtr<IRelationshipClass>> RelationshipsFrom(const Ledger& ledger, const Feature& feature) {
+std::vector<ComPtr<IRelationshipClass>> RelationshipsOf(const Ledger& ledger, const Feature& feature) {
   const TableInfoPtr info = feature.of->table->Info();
   std::vector<ComPtr<IRelationshipClass>> found;
   for (const int32_t id : info->relationships) {
     const auto relationship = OpenById<IRelationshipClass>(ledger.Workspace(), id);
-    const bool isOrigin = relationship->Relationship().origin == info->id;
-    if (isOrigin && !relationship->Pairs({feature.row->Id()}, Role::Origin).empty()) found.push_back(relationship);
+    const RelationshipInfo& kind = relationship->Relationship();
+    const auto links = [&](Role role) { return !relationship->Pairs({feature.row->Id()}, role).empty(); };
+    if ((kind.origin == info->id && links(Role::Origin)) ||
+        (kind.destination == info->id && HasPairs(kind) && links(Role::Destination)))
+      found.push_back(relationship);
   }
   return found;
 }
 
 void RefuseDependents(const Ledger& ledger, const Feature& feature) {
-  for (const ComPtr<IRelationshipClass>& relationship : RelationshipsFrom(ledger, feature)) {
+  for (const ComPtr<IRelationshipClass>& relationship : RelationshipsOf(ledger, feature)) {
     const RelationshipInfo& kind = relationship->Relationship();
-    if (kind.composite || kind.attachment)
+    if (kind.composite || kind.attachment || HasPairs(kind))
       FailRequest(E_FAIL, "%s would lose its rows of '%s'.", feature.Name(), relationship->Name());
   }
 }

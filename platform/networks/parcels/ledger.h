@@ -126,9 +126,9 @@ Feature Draft(const FabricClass& of, Shape shape, const Guid& record, const Heri
 void CopyColumns(const Feature& from, const Feature& to, std::span<const std::string_view> columns);
 // Values that a client has chosen, checked like those of any update: domains and subtypes hold. They may be null.
 void Override(const Feature& feature, IPropertySet* overrides);
-// Those by which other rows hang on this one, such as its photos.
-std::vector<ComPtr<IRelationshipClass>> RelationshipsFrom(const Ledger& ledger, const Feature& feature);
-// Before a feature goes whose photos and other parts would go with it.
+// Those that know other rows of the feature, such as its photos or its owners.
+std::vector<ComPtr<IRelationshipClass>> RelationshipsOf(const Ledger& ledger, const Feature& feature);
+// Before a feature is deleted whose photos, parts or pairs would go with it.
 void RefuseDependents(const Ledger& ledger, const Feature& feature);
 // Retires it by the record; deletes it where that is null.
 void Retire(const Feature& feature, const Guid& record);
