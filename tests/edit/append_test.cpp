@@ -398,13 +398,14 @@ TEST(Upsert, MatchesTextsInAnotherCaseWhereTheirColumnDoes) {
   EXPECT_THAT(Rows(data.Open("keyed"), "k, note"), ElementsAre("ABC|old", "abc|exact", "xY|other"));
 }
 
-TEST(Append, TakesDaysInDigitsAndRefusesTheDayNumbersOfSpreadsheets) {
+TEST(Append, TakesDaysInDigitsAndRefusesYearsAndTheDayNumbersOfSpreadsheets) {
   ServedSites served;
   const HttpResult job = served.AppendCsv(
       "code,seen\nday,20240701\nexcel,45474\nnone,\nmoment,1719792000000\n"
-      "second,86400000\n");
-  ASSERT_TRUE(Completed(job, 5));
-  EXPECT_THAT(job.At("leftOutReason"), HasSubstr("Row 2: The value 'day 45474' for the field 'seen'"));
+      "second,86400000\nyear,2024\n");
+  ASSERT_TRUE(Completed(job, 6));
+  EXPECT_EQ(job.At("leftOutCount"), "2");
+  EXPECT_THAT(job.At("leftOutReason"), HasSubstr("Row 2: The value '45474' for the field 'seen'"));
   EXPECT_THAT(served.data.Sql("SELECT code, substr(seen, 1, 10) FROM sites WHERE object_id > 2"),
               ElementsAre("day|2024-07-01", "none|null", "moment|2024-07-01", "second|1970-01-02"));
 }

@@ -108,10 +108,10 @@ class FileGDBAppender final : public TableAppender {
 };
 
 // What a CSV file means by a whole number in a date field, where it is not milliseconds since 1970: "20240701" is a
-// day. Five digits are a spreadsheet's count of days from one of two years: as a text that is no date, they are
-// refused.
+// day. Fewer digits are a year, a time without its colon, or a spreadsheet's count of days from one of two years: as a
+// text that is no date, they are refused.
 std::optional<String> ShortDate(std::string_view digits) {
-  if (digits.size() == 5) return Format("day %s", digits);
+  if (digits.size() < 8) return String(digits);
   if (digits.size() != 8) return std::nullopt;
   String day = Format("%s-%s-%s", digits.substr(0, 4), digits.substr(4, 2), digits.substr(6));
   return ParseDateParts(day) ? std::optional(std::move(day)) : std::nullopt;
@@ -162,7 +162,7 @@ class CSVAppender final : public TableAppender {
     const std::string_view text = m_rows->Spelling(column.source);
     const bool wantsText = column.target->type == FieldType::String;
     if (!wantsText && !Trim(text).empty()) {
-      const bool isDate = cell.kind == Cell::Int && HoldsMoments(column.target->type);
+      const bool isDate = cell.kind == Cell::Int && IsDateType(column.target->type);
       if (const auto date = isDate ? ShortDate(Trim(text)) : std::nullopt) {
         *value = *date;
         return;
