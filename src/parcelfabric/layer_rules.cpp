@@ -15,7 +15,8 @@ namespace {
 using Layers = std::vector<const GraphicFeatureLayer*>;
 
 // The global ids that a request names, by class.
-std::map<String, std::vector<String>> NamedFeatures(const Parameters& p, const String& pointClass) {
+std::map<String, std::vector<String>> NamedFeatures(const Parameters& p, const String& pointClass,
+                                                    const String& recordClass) {
   std::map<String, std::vector<String>> ids;
   const auto add = [&](const ParcelReference& feature) {
     if (feature.id != kNullGuid) ids[feature.layer].push_back(GuidText(feature.id));
@@ -27,6 +28,7 @@ std::map<String, std::vector<String>> NamedFeatures(const Parameters& p, const S
   add(p.transferParcelFeature.value_or(ParcelReference()));
   for (const Guid& point : p.points) add({point, pointClass});
   add({p.locationPointGuid, pointClass});
+  for (const Guid& record : {p.record, p.sourceRecord, p.targetRecord}) add({record, recordClass});
   return ids;
 }
 
@@ -37,10 +39,11 @@ class LayerRules {
     const ComPtr<ITable> points = fabric->GetClass(ClassRole::ParcelPoints);
     m_version = fabric->GetWorkspace();
     m_pointClass = points->Name();
+    m_recordClass = fabric->GetClass(ClassRole::Records)->Name();
   }
 
   void CheckRows(const Parameters& p) const {
-    for (const auto& [className, ids] : NamedFeatures(p, m_pointClass)) CheckReach(className, ids);
+    for (const auto& [className, ids] : NamedFeatures(p, m_pointClass, m_recordClass)) CheckReach(className, ids);
   }
 
   void CheckFields(const Parameters& p) const {
@@ -162,7 +165,7 @@ class LayerRules {
   const SiblingServer& m_server;
   const std::vector<ParcelType> m_types;
   ComPtr<IWorkspace> m_version;
-  String m_pointClass;
+  String m_pointClass, m_recordClass;
 };
 
 }  // namespace

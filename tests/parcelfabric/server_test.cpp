@@ -193,8 +193,11 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
   land.options.map = Format(R"({"layers": [
       {"id": %s, "source": "tax", "definition": "StatedArea < 1000", "fields": [{"name": "owner", "visible": false}]},
       {"id": %s, "source": "lots", "fields": [{"name": "deed", "editable": false}]}, {"id": %s, "source": "tax_lines"},
-      {"id": 90, "type": "Parcel Fabric Layer", "source": "land", "layers": [{"id": 91, "source": "land_records"}]}]})",
+      {"id": 90, "type": "Parcel Fabric Layer", "source": "land",
+       "layers": [{"id": 91, "source": "land_records", "definition": "Name IS NULL"}]}]})",
                             land.Layer("tax"), land.Layer("lots"), land.Layer("tax_lines"));
+  const Guid sealed = land.NewRecord();
+  land.Set({sealed, "land_records"}, {{"Name", "sealed"}});
   const auto intoLots = [&](const ParcelReference& parcel, std::string_view more) {
     return Format(R"("parcels": %1, "parentParcels": %1, "targetParcelType": "%2", "targetParcelSubtype": -1, %3)",
                   land.List({parcel}), land.Layer("lots"), more);
@@ -222,6 +225,9 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
        "not editable"},
       {"deleteParcels", Format(R"("parcels": %s)", land.List({large})), "has no feature"},
       {"divide", land.Dividing(large, "ProportionalArea", 2, 0), "has no feature"},
+      {"reassignFeaturesToRecord",
+       Format(R"("sourceRecord": "%s", "targetRecord": "%s", "deleteSourceRecord": true)", sealed, land.record),
+       "has no feature"},
   };
   const std::vector<String> before = land.EverythingNow();
   for (const auto& row : kCases) {
