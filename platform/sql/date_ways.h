@@ -16,6 +16,8 @@ struct DateWay {
 
   Moment Tell(Moment date) const;
   Moment Store(Moment date) const;
+  // What a client sends for the column; no date stays as it is.
+  Variant Store(const Variant& sent) const;
 };
 
 // Of the columns `fields` those whose dates are told in another zone than they are stored in.

@@ -71,9 +71,7 @@ bool IsMoment(const Variant& date) {
 
 void MoveToZoneOfField(const GraphicFeatureLayer& layer, const Field& field, Variant& moment) {
   const std::vector<DateWay> ways = FindDateWays(layer, {&field, 1});
-  const auto utcDate = ways.empty() ? std::nullopt : FitValue(moment, FieldType::Date);
-  if (!utcDate || utcDate->IsNothing()) return;
-  moment = Variant::FromDate(ToDate(ways[0].Store(ToMoment(utcDate->DateValue()))));
+  if (!ways.empty()) moment = ways[0].Store(moment);
 }
 
 // Whatever the client sent is read as a value of the field, and the literal is written anew from that.

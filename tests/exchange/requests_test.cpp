@@ -68,6 +68,20 @@ TEST(JSONSync, AppliesEachListAndAnswersWithWhatTheClientLacks) {
   EXPECT_EQ(next.At("responseType") + next.At("edits"), "kelvoReplicaResponseTypeNoEdits[]");
 }
 
+// The last hours of the calendar in New York lie behind it in UTC.
+TEST(JSONSync, TakesADateThatMeansWithoutEnd) {
+  TestGeodatabase data;
+  const ComPtr<ITable> wells =
+      data.Create(Class("wells").Points().Date("closed").History(Registration::BranchVersioned));
+  Insert(wells, {{"shape", Point(1, 1)}});
+  SyncedService service(data, {{"dateFieldsTimezoneID", "America/New_York"}}, kOfflineCapabilities,
+                        R"({"layers": [{"id": 0, "source": "wells"}]})");
+  const FieldCopy copy(service.FileOf(service.CreateReplica()));
+  const String update = Feature(GlobalIdOf(wells, 1), R"("closed": 253402318799000)");
+  const Answer answer = service.Exchange(copy, Format(R"([{"id": 0, "features": {"updates": [%s]}}])", update));
+  EXPECT_THAT(Rows(wells, "closed"), ElementsAre("9999-12-31 23:59:59")) << answer.body;
+}
+
 TEST(JSONSync, ReportsRefusedRowsAlsoWhenTheServerHasNoChanges) {
   WellField data(kPerLayer);
   SyncedService service(data);

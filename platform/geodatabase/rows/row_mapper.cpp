@@ -139,11 +139,8 @@ class RowMapper::Mapping {
   // The client's moment as the clocks of the stored dates show it.
   const Variant& AsStored(int field, const Variant& value) {
     const DateWay* const dates = m_columns[field].dates;
-    if (!dates || value.IsNothing()) return value;
-    // In UTC a date need not be one of the calendar.
-    const std::optional<Variant> date = value.Type() == VT_DATE ? value : FitValue(value, FieldType::Date);
-    if (!date) return value;
-    return m_moved[field] = Variant::FromDate(ToDate(dates->Store(ToMoment(date->DateValue()))));
+    if (!dates) return value;
+    return m_moved[field] = dates->Store(value);
   }
 
   // Of a new row. The store refuses a code that is none.

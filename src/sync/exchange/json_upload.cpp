@@ -75,7 +75,9 @@ class ChangeTables {
     const int field = m_fields.Find(name);
     const FieldType type = field < 0 ? FieldType::OID : m_fields[field].type;
     if (type == FieldType::OID || type == FieldType::GlobalID || type == FieldType::Geometry) return;
-    m_cells[field] = VariantToCell(value, type, &m_memory[field]).value_or(MisfitFor(field));
+    const auto dates = std::ranges::find(m_dates, field, &DateWay::column);
+    const Variant own = dates == m_dates.end() ? value : dates->Store(value);
+    m_cells[field] = VariantToCell(own, type, &m_memory[field]).value_or(MisfitFor(field));
     NoteChanged(field);
   }
 
@@ -101,7 +103,6 @@ class ChangeTables {
     m_changed += m_changed.empty() ? "[]" : "]";
     m_cells[m_fields.FindType(FieldType::GlobalID)] = Cell::OfText(m_globalId);
     m_cells.back() = Cell::OfText(m_changed);
-    StoreDates(m_dates, m_cells);
     const Cell ofDelete[] = {Cell(), Cell::OfText(m_globalId)};
     DeltaRows*& rows = m_rows[kind];
     if (!rows) rows = &m_delta.AddRows(m_record, kind, &m_fields, m_reference);
