@@ -21,7 +21,7 @@ namespace {
 // setting only before its first use, and PROJ opens a database too: hence at load time.
 [[maybe_unused]] const int kMemoryStatusResult = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
 
-HRESULT CodeOfFailure(int result) {
+HRESULT CodeOfFailure(int result, std::string_view words) {
   switch (result & 0xFF) {
     case SQLITE_BUSY:
     case SQLITE_LOCKED:
@@ -35,7 +35,8 @@ HRESULT CodeOfFailure(int result) {
     case SQLITE_FORMAT:  // SQLite no longer uses it: a function of ours has met an expression without a value.
       return E_INVALID_SQL;
     default:
-      return E_DATABASE;
+      // So ends a sum of whole numbers that is none itself: another expression would do.
+      return words == "integer overflow" ? E_INVALID_SQL : E_DATABASE;
   }
 }
 
@@ -53,7 +54,7 @@ int LogStatement(unsigned, void*, void*, void* text) {
 
 // Locks, constraints and the deadline are for the caller to judge; any other failure is a fault of ours or of the file.
 void LogFailedStatement(int result, const std::exception& failure, std::string_view sql) {
-  const HRESULT code = CodeOfFailure(result);
+  const HRESULT code = CodeOfFailure(result, failure.what());
   const int32_t level = code == E_DATABASE ? kLogDegraded : kLogEverything;
   if (ServerLogger::WillLog(level))
     ServerLogger::LogMessage(level, kLogMethod, code, Format("%s -- %s", Trim(sql), failure.what()));
@@ -71,7 +72,7 @@ void CheckSqlite(int result, sqlite3* database) {
   // of some statements only, and not of a COMMIT.
   const bool isSystems = (result & 0xFF) == SQLITE_IOERR || (result & 0xFF) == SQLITE_CANTOPEN;
   if (isSystems && reason != 0) words += Format(": %s", std::strerror(reason));
-  Fail(CodeOfFailure(result), words);
+  Fail(CodeOfFailure(result, words), words);
 }
 
 SqliteStatement::~SqliteStatement() { sqlite3_finalize(m_handle); }

@@ -100,15 +100,19 @@ TEST_F(StatisticsTest, FillAsManyColumnsAsAResultHas) {
 TEST_F(StatisticsTest, BlameTheRequestForAnExpressionWithoutAValue) {
   TestService service(town);
   const CapturedLog log(kLogDegraded);
-  constexpr char kField[] = R"("field": "depth * 9223372036854775807")";
+  // The one is too large for each row, the other for their sum.
+  constexpr const char* kFields[] = {R"("field": "depth * 9223372036854775807")",
+                                     R"("field": "depth + 9223372036854775000")"};
   const std::pair<const char*, const char*> cases[] = {
       {"query", R"("outStatistics": [{"statisticType": "sum", %s}])"},
-      {"query", R"("outStatistics": [{"statisticType": "max", %s}], "groupByFieldsForStatistics": "name")"},
+      {"query", R"("outStatistics": [{"statisticType": "sum", %s}], "groupByFieldsForStatistics": "depth")"},
       {"queryAnalytic", R"("outFields": "name", "outAnalytics": [{"analyticType": "sum", "name": "s", %s}])"},
   };
   for (const auto& [operation, members] : cases) {
-    const Answer answer = service.Ask("layers/0", operation, AllRows(Format(members, kField)));
-    EXPECT_EQ(answer.status, 400) << answer.body;
+    for (const char* field : kFields) {
+      const Answer answer = service.Ask("layers/0", operation, AllRows(Format(members, field)));
+      EXPECT_EQ(answer.status, 400) << answer.body;
+    }
   }
   EXPECT_THAT(log.Texts(), ::testing::IsEmpty());
 }
