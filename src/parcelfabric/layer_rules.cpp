@@ -6,6 +6,7 @@
 #include "base/caller.h"
 #include "edit/rows/client_rows.h"
 #include "layer/query_preparation.h"
+#include "layer/time_fields.h"
 #include "networks/windows.h"
 #include "sibling/edit_rules.h"
 
@@ -71,7 +72,8 @@ class LayerRules {
 
   void ScreenOverrides(const Parameters& p) const {
     if (!p.attributeOverrides) return;
-    for (const GraphicFeatureLayer* layer : LayersOf(TargetOf(p))) {
+    const Layers layers = LayersOf(TargetOf(p));
+    for (const GraphicFeatureLayer* layer : layers) {
       for (int32_t i = 0; i < p.attributeOverrides->Count(); ++i) {
         String name;
         Variant value, harmless;
@@ -81,6 +83,9 @@ class LayerRules {
         RefuseReadOnly(*layer, name, E_INVALIDARG);
         const HRESULT screened = ScreenMarkup(*layer, field, value, &harmless);
         ThrowIfFailed(screened == S_OK ? p.attributeOverrides->SetProperty(name, harmless) : screened);
+        const std::vector<DateWay> ways = FindDateWays(*layer, {&layer->fields.published[field], 1});
+        if (layer == layers.front() && !ways.empty())
+          ThrowIfFailed(p.attributeOverrides->SetProperty(name, ways[0].Store(value)));
       }
     }
   }

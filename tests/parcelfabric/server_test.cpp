@@ -190,7 +190,7 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
   const ParcelReference shop = land.Survey("lots", Corners(50, 0, 60, 10));
   const ParcelReference large = land.Survey("tax", Corners(70, 0, 170, 90), Stated(9000));
   land.options.properties = {{"enforceDefinitionQueryDuringEdit", "true"}};
-  land.options.map = Format(R"({"layers": [
+  land.options.map = Format(R"({"timeZone": "Europe/Berlin", "layers": [
       {"id": %s, "source": "tax", "definition": "StatedArea < 1000", "fields": [{"name": "owner", "visible": false}]},
       {"id": %s, "source": "lots", "fields": [{"name": "deed", "editable": false}]}, {"id": %s, "source": "tax_lines"},
       {"id": 90, "type": "Parcel Fabric Layer", "source": "land",
@@ -236,8 +236,8 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
     EXPECT_LT(answer.status, 500) << answer.body;
   }
   EXPECT_EQ(land.EverythingNow(), before);
-  land.Do("copyLinesToParcelType", intoLots(west, R"("attributeOverrides": {"use": 2})"));
-  EXPECT_THAT(land.Now("lots", "owner, use", "IsSeed = 1"), ElementsAre("null|2"));
+  land.Do("copyLinesToParcelType", intoLots(west, R"("attributeOverrides": {"use": 2, "surveyed": 1767225600000})"));
+  EXPECT_THAT(land.Now("lots", "owner, use, surveyed", "IsSeed = 1"), ElementsAre("null|2|2026-01-01 01:00:00"));
 }
 
 TEST_F(ParcelServer, ReadsPlacesInTheReferenceOfTheMap) {

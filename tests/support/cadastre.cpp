@@ -11,7 +11,8 @@ namespace {
 constexpr std::string_view kPlan = R"({"history": "branches", "spatialReference": %1, "tables": [
     {"name": "tax", "geometry": "Polygon", "z": %2, "attachments": true, "tracking": true, "fields": [{"name": "owner", "type": "String"}]},
     {"name": "lots", "geometry": "Polygon", "z": %2,
-     "fields": [{"name": "owner", "type": "String"}, {"name": "deed", "type": "String"}, {"name": "use", "type": "Integer"}],
+     "fields": [{"name": "owner", "type": "String"}, {"name": "deed", "type": "String"}, {"name": "use", "type": "Integer"},
+                {"name": "surveyed", "type": "Date"}],
      "subtypes": {"field": "use", "default": 1, "codes": [{"code": 1, "name": "Home"}, {"code": 2, "name": "Shop"}]}}],
     "fabrics": [{"name": "land", "parcelTypes": ["tax", "lots"]}]})";
 
