@@ -495,7 +495,9 @@ TEST(ParcelEditing, HistoryTakesLinesAndPointsAlongAndBringsThemBack) {
   land.Set(land.At("land_points", 0, 0), {{"IsFixed", 1}});
   const ParcelReference seed = land.Add("tax", Box(70, 0, 71, 1), {{"IsSeed", 1}});
   const auto before = land.Everything();
-  land.Edit(UpdateParcelHistory, {land.west, seed}, true, land.record);
+  // Its neighbour needs this side and this corner.
+  const ParcelReference side = land.At("tax_lines", 10, 5), corner = land.At("land_points", 10, 0);
+  land.Edit(UpdateParcelHistory, {land.west, side, corner, seed}, true, land.record);
   EXPECT_EQ(land.Counts(), "1 4 5");
   EXPECT_THAT(land.Errors(), IsEmpty());
 

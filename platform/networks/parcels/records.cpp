@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <set>
+
 #include "networks/parcel_operations.h"
 #include "networks/parcels/boundaries.h"
 #include "networks/parcels/new_parcels.h"
@@ -45,6 +48,18 @@ void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& p
   RefuseLandOfOthers(ledger, gains);
 }
 
+// Lines and points that are named beside their parcel go along with it only where no neighbour needs them.
+void LeaveToParcels(const Ledger& ledger, Features* features) {
+  Features parcels;
+  std::ranges::copy_if(*features, std::back_inserter(parcels),
+                       [](const Feature& one) { return one.of->role == ClassRole::ParcelPolygons; });
+  Features along = LinesOf(ledger, parcels);
+  Append(PointsAt(ledger, EndsOf(along), IsCurrent), &along);
+  std::set<std::pair<const FabricClass*, int64_t>> ids;
+  for (const Feature& one : along) ids.emplace(one.of, one.row->Id());
+  std::erase_if(*features, [&](const Feature& one) { return ids.contains({one.of, one.row->Id()}); });
+}
+
 }  // namespace
 
 void AssignFeaturesToRecord(const Ledger& ledger, const Parcels& named, const Guid& record, bool retired) {
@@ -74,9 +89,11 @@ void ReassignFeaturesToRecord(const Ledger& ledger, const Guid& source, const Gu
 
 void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool historic, const Guid& record) {
   ledger.CheckRecord(record, historic);
+  Features features = ledger.Find(named, kRecordedRoles);
+  std::erase_if(features, [&](const Feature& feature) { return IsRetired(feature) == historic; });
+  if (historic) LeaveToParcels(ledger, &features);
   std::map<std::pair<const FabricClass*, Guid>, Features> parcelsByRecord;
-  for (const Feature& feature : ledger.Find(named, kRecordedRoles)) {
-    if (IsRetired(feature) == historic) continue;
+  for (const Feature& feature : features) {
     if (feature.of->role == ClassRole::ParcelPolygons && !feature.IsSet(kIsSeed))
       parcelsByRecord[{feature.of, feature.GuidIn(kRetiredByRecord)}].push_back(feature);
     PutRecord(feature, kRetiredByRecord, historic ? record : kNullGuid);
