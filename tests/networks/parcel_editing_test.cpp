@@ -529,6 +529,21 @@ TEST(ParcelEditing, WhatComesBackUsesThePointsOfItsNewNeighbours) {
   EXPECT_THAT(land.Errors(), IsEmpty());
 }
 
+TEST(ParcelEditing, WhatComesBackWithItsLinesBringsNoneTwice) {
+  Cadastre land;
+  for (const double y : {0, 10}) land.Add("tax_lines", Line({{0, y}, {20, y}}));
+  const ParcelReference west = land.Survey("tax", Corners(0, 0, 10, 10));
+  land.Survey("tax", Corners(10, 0, 20, 10));
+  land.Edit(UpdateParcelHistory, {west}, true, land.record);
+  Parcels gone = land.Find("tax_lines", "RetiredByRecord IS NOT NULL");
+  gone.push_back(west);
+  land.Edit(UpdateParcelHistory, gone, false, kNullGuid);
+  double length = 0;
+  for (const ParcelReference& line : land.Find("tax_lines")) length += Length(land.ShapeOf(line));
+  EXPECT_NEAR(length, 70, 0.01);
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
 TEST(ParcelEditing, FeaturesOfARecordThatIsGoneCanBeHandedToAnother) {
   Neighbours land;
   const Guid gone = land.NewRecord(), unknown = NewGuid();

@@ -48,16 +48,23 @@ void Revive(const Ledger& ledger, const FabricClass& polygons, const Features& p
   RefuseLandOfOthers(ledger, gains);
 }
 
-// Lines and points that are named beside their parcel go along with it only where no neighbour needs them.
+// Lines and points that are named beside their parcel go and come along with it, as far as no neighbour needs them or
+// has put others in their place.
 void LeaveToParcels(const Ledger& ledger, Features* features) {
   Features parcels;
-  std::ranges::copy_if(*features, std::back_inserter(parcels),
-                       [](const Feature& one) { return one.of->role == ClassRole::ParcelPolygons; });
-  Features along = LinesOf(ledger, parcels);
-  Append(PointsAt(ledger, EndsOf(along), IsCurrent), &along);
+  std::set<Guid> records;
+  for (const Feature& feature : *features) {
+    if (feature.of->role != ClassRole::ParcelPolygons) continue;
+    parcels.push_back(feature);
+    records.insert(feature.GuidIn(kRetiredByRecord));
+  }
+  Features along = LinesOf(ledger, parcels, IsAny);
+  Append(PointsAt(ledger, EndsOf(along), IsAny), &along);
   std::set<std::pair<const FabricClass*, int64_t>> ids;
   for (const Feature& one : along) ids.emplace(one.of, one.row->Id());
-  std::erase_if(*features, [&](const Feature& one) { return ids.contains({one.of, one.row->Id()}); });
+  std::erase_if(*features, [&](const Feature& one) {
+    return ids.contains({one.of, one.row->Id()}) && records.contains(one.GuidIn(kRetiredByRecord));
+  });
 }
 
 }  // namespace
@@ -91,7 +98,7 @@ void UpdateParcelHistory(const Ledger& ledger, const Parcels& named, bool histor
   ledger.CheckRecord(record, historic);
   Features features = ledger.Find(named, kRecordedRoles);
   std::erase_if(features, [&](const Feature& feature) { return IsRetired(feature) == historic; });
-  if (historic) LeaveToParcels(ledger, &features);
+  LeaveToParcels(ledger, &features);
   std::map<std::pair<const FabricClass*, Guid>, Features> parcelsByRecord;
   for (const Feature& feature : features) {
     if (feature.of->role == ClassRole::ParcelPolygons && !feature.IsSet(kIsSeed))
