@@ -658,6 +658,9 @@ TEST(ParcelEditing, WhatIsRefusedChangesNothing) {
       {merge(land.east, record, "land_points"), E_INVALIDARG},
       {merge(land.east, record, "lots"), E_INVALIDARG},
       {merge(land.east, record, "tax", Overrides("colour", 1)), E_NO_SUCH_FIELD},
+      // Its land would have no parcel.
+      {merge(land.east, record, "tax", Overrides("RetiredByRecord", GuidText(record))), E_INVALIDARG},
+      {merge(land.east, record, "tax", Overrides("IsSeed", 1)), E_INVALIDARG},
       {land.Attempt(Clip, {.parents = {land.west}, .record = record}), E_INVALIDARG},
       {land.Attempt(Clip, {.parents = {land.west}, .record = record, .polygon = far, .option = kKeepInside}),
        E_INVALIDARG},

@@ -283,6 +283,8 @@ void Override(const Feature& feature, IPropertySet* overrides) {
   ThrowIfFailed(mapper.Init(feature.of->table, {}));
   ThrowIfFailed(mapper.Check(overrides, nullptr, feature.row, nullptr));
   for (const NamedValue& item : overrides->Items()) feature.Put(item.name, item.value);
+  // Its land would have no parcel any more.
+  if (IsRetired(feature)) FailRequest(E_INVALIDARG, "What is made here cannot be retired at once.");
 }
 
 std::vector<ComPtr<IRelationshipClass>> RelationshipsOf(const Ledger& ledger, const Feature& feature) {

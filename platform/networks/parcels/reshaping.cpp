@@ -168,6 +168,7 @@ void Merge(const Ledger& ledger, const Merger& how) {
   PutStatedArea(merged, shares, how.areaUnit);
   // They may name another floor or area unit.
   Override(merged, how.overrides);
+  if (merged.IsSet(kIsSeed)) FailRequest(E_INVALIDARG, "A merged parcel cannot be a seed.");
   ReplaceParcels(ledger, parents, {merged}, how.record);
   RefuseOverlaps(ledger, gains);
 }
