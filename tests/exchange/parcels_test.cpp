@@ -25,9 +25,9 @@ class Crews : public ::testing::Test {
     const auto layer = [&](std::string_view name) { return office.Open(name)->Id() - 1; };
     const String queries =
         Format(R"(, "layerQueries": {"%d": %3, "%2": %3})", layer("tax_lines"), layer("land_points"), kEverywhere);
-    return service.FileOf(service.CreateReplica(
-        Format(R"("layers": "%s", "replicaOptions": {"syncDataOptions": 2048}, "geometry": "%s"%s)",
-               service.Ask("").At("controllerDatasetLayers/parcelLayerId"), area, withAllLines ? queries : "")));
+    return service.FileOf(service.CreateReplica(Format(
+        R"("layers": "%s", "replicaOptions": {"syncDataOptions": 2048}, "returnAttachments": true, "geometry": "%s"%s)",
+        service.Ask("").At("controllerDatasetLayers/parcelLayerId"), area, withAllLines ? queries : "")));
   }
 
   // What a crew does that serves its copy.
@@ -93,6 +93,21 @@ TEST_F(Crews, BringNoLineOrPointThatTheOfficeHasDrawnMeanwhile) {
   for (const path& file : {path(office.Path()), copy.Path()}) {
     EXPECT_THAT(RowsOfFile(file, "SELECT count(*), max(Name), max(IsFixed) FROM land_points"), ElementsAre("9|P7|1"));
   }
+}
+
+TEST_F(Crews, KeepThePhotoOfACornerThatTheOfficeHasDrawnToo) {
+  office.EnableAttachments(office.Open("land_points"));
+  FieldCopy copy(TakeFabric("1,1,2,2", true));
+  office.unit.Start();
+  office.Add("land_points", Point(40, 0));
+  office.unit.Commit();
+  copy.Run(
+      Format("INSERT INTO land_points(global_id, shape) VALUES(%1, %2);"
+             "INSERT INTO land_points_attachments(parent_global_id, name, data) VALUES(%1, 'stone', x'01')",
+             Quoted(7), ShapeLiteral(AsValue(office.ground.Place(ShapeOf(Point(40, 0)))), kTestReference)));
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  for (const path& file : {path(office.Path()), copy.Path()})
+    EXPECT_THAT(RowsOfFile(file, "SELECT name FROM land_points_attachments"), ElementsAre("stone"));
 }
 
 }  // namespace

@@ -50,9 +50,9 @@ std::vector<Needless> ReceivePoints(const Ledger& ledger, const Features& arrive
   std::vector<Needless> needless;
   std::set<int64_t> gone;
   for (const Feature& point : arrived) {
-    if (!RelationshipsOf(ledger, point).empty()) continue;
     for (const size_t i : corners.At(point.shape.VertexAt(0))) {
       if (points[i].Is(point) || gone.contains(points[i].row->Id())) continue;
+      if (!RelationshipsOf(ledger, point).empty()) break;
       needless.push_back({point, points[i]});
       gone.insert(point.row->Id());
       break;
