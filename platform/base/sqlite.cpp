@@ -68,10 +68,10 @@ void CheckSqlite(int result, sqlite3* database) {
   if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
   const bool connectionKnows = database && (sqlite3_errcode(database) & 0xFF) == (result & 0xFF);
   String words = connectionKnows ? sqlite3_errmsg(database) : sqlite3_errstr(result);
-  // "disk I/O error" may be a full disk, and a file that cannot be opened one too many. SQLite itself keeps the reason
-  // of some statements only, and not of a COMMIT.
-  const bool isSystems = (result & 0xFF) == SQLITE_IOERR || (result & 0xFF) == SQLITE_CANTOPEN;
-  if (isSystems && reason != 0) words += Format(": %s", std::strerror(reason));
+  // "disk I/O error" may be a limit or a broken disk, and a file that cannot be opened one too many. SQLite itself
+  // keeps the reason of some statements only, and not of a COMMIT. What it looked for or waited for before is none.
+  const bool failed = (result & 0xFF) == SQLITE_IOERR && reason != ENOENT && reason != EAGAIN;
+  if ((failed || (result & 0xFF) == SQLITE_CANTOPEN) && reason != 0) words += Format(": %s", std::strerror(reason));
   Fail(CodeOfFailure(result, words), words);
 }
 
