@@ -36,6 +36,9 @@ sigset_t EndingSignals() {
   sigemptyset(&signals);
   sigaddset(&signals, SIGTERM);
   sigaddset(&signals, SIGINT);
+  // The terminal was closed. `nohup` ignores that.
+  struct sigaction hangUp;
+  if (sigaction(SIGHUP, nullptr, &hangUp) == 0 && hangUp.sa_handler != SIG_IGN) sigaddset(&signals, SIGHUP);
   return signals;
 }
 
@@ -95,7 +98,8 @@ void Serve(const HostConfiguration& host) {
 
   int received = 0;
   sigwait(&signals, &received);
-  // A second signal does not wait for running requests.
+  // A second signal does not wait for running requests. A terminal that closes may send two.
+  std::signal(SIGHUP, SIG_IGN);
   pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
 }
 

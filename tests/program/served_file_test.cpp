@@ -110,6 +110,23 @@ TEST_F(ServedFileTest, EditsAreRefusedAndNoneIsLostWhenSomebodyDeletesTheLog) {
   judge({"-wal", "-shm"});
 }
 
+TEST_F(ServedFileTest, AClosedTerminalEndsTheServerInOrderUnlessNohupKeepsIt) {
+  {
+    // The test may run under nohup itself.
+    RunningProgram program({file}, {"/usr/bin/env", "--default-signal=HUP"});
+    HttpClient client = program.Service("diary");
+    ASSERT_EQ(Add(client).status, 200);
+    EXPECT_EQ(program.Stop(SIGHUP), 0);
+    EXPECT_FALSE(std::filesystem::exists(file + "-wal"));
+  }
+  RunningProgram kept({file}, {"/usr/bin/nohup"});
+  kill(kept.ProcessId(), SIGHUP);
+  usleep(200'000);
+  HttpClient client = kept.Service("diary");
+  EXPECT_EQ(Add(client).status, 200);
+  EXPECT_EQ(kept.Stop(), 0);
+}
+
 TEST_F(ServedFileTest, FollowersAreToldOfABackupThatComesBackElsewhere) {
   Insert(data.Create(Class("places").Text("text").History(Registration::ArchivingOnly)), {{"text", "kept"}});
   const auto path = [&](const char* name) { return (data.Folder() / name).native(); };
