@@ -37,6 +37,7 @@ void ServedFile::ClearName(const String& file) {
     }
     if (served->m_file != file) continue;
     served->IsDisplaced();
+    served->LookForLog();
     served->CheckLog();
   }
 }
@@ -63,12 +64,20 @@ bool ServedFile::IsDisplaced() {
   return present != m_database;
 }
 
-void ServedFile::CheckLog() const {
-  if (m_hasLostLog || IdentityOf(m_file) != m_database) return;
+void ServedFile::LookForLog() {
+  if (m_isLogDeleted || m_hasLostLog || IdentityOf(m_file) != m_database) return;
   const auto isStill = [&](const char* suffix, const FileIdentity& known) {
     return !known || IdentityOf(m_file + suffix) == known;
   };
   if (isStill(kLogSuffix, m_log) && isStill(kLogIndexSuffix, m_logIndex)) return;
+  const std::lock_guard lock(AllFiles().mutex);
+  for (ServedFile* served : AllFiles().files) {
+    if (served->m_database == m_database) served->m_isLogDeleted = true;
+  }
+}
+
+void ServedFile::CheckLog() const {
+  if (!m_isLogDeleted) return;
   Fail(E_DATABASE, Format("The log of %s (-wal, -shm) was deleted while it was in use. Restart the server.", m_file));
 }
 
@@ -88,9 +97,12 @@ void ServedFile::RemoveLog() {
   m_hasLostLog = true;
 }
 
-void RemoveLogsOfReplacedFiles() {
+void LookAtServedFiles() {
   const std::lock_guard lock(AllFiles().mutex);
-  for (ServedFile* served : AllFiles().files) served->IsDisplaced();
+  for (ServedFile* served : AllFiles().files) {
+    served->IsDisplaced();
+    served->LookForLog();
+  }
 }
 
 }  // namespace kelvo

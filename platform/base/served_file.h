@@ -31,8 +31,10 @@ class ServedFile {
 
   // Whether the name leads to another file by now, or to none. In the first case the log has gone afterwards.
   bool IsDisplaced();
-  // Fails when somebody has deleted the log or its index. This connection goes on with them, and others would begin new
-  // ones: each would undo what the other has saved.
+  // Somebody may have deleted the log or its index. This connection goes on with them, and others would begin new ones:
+  // each would undo what the other has saved.
+  void LookForLog();
+  // Fails when the last look has missed them. Costs nothing, so that every request can ask.
   void CheckLog() const;
 
  private:
@@ -40,10 +42,10 @@ class ServedFile {
 
   const String m_file;
   const FileIdentity m_database, m_log, m_logIndex;
-  std::atomic<bool> m_hasLostLog{false};
+  std::atomic<bool> m_hasLostLog{false}, m_isLogDeleted{false};
 };
 
 // Looks at all served files of the process, also those whose threads have nothing to do.
-void RemoveLogsOfReplacedFiles();
+void LookAtServedFiles();
 
 }  // namespace kelvo

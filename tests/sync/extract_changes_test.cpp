@@ -140,7 +140,7 @@ TEST(ExtractChanges, RefusesClientsThatKnowMoreThanTheBackupThatWasPutBack) {
   EXPECT_THAT(service.BytesAt(service.FileOf(service.CreateReplica(lasting))), Not(HasSubstr("Near")));
 
   rename(backup, data.Path());
-  RemoveLogsOfReplacedFiles();
+  LookAtServedFiles();
   // Others may edit the file before the service opens it.
   data.Sql("UPDATE wells SET a = 9 WHERE name = 'Other'");
   const Answer again = since(start);

@@ -267,7 +267,7 @@ TEST_F(Versions, ABackupThatWasMovedOverTheFileIsServedAtOnce) {
     const path backup = data.Folder() / "backup.gpkg";
     data.Sql("VACUUM INTO " + QuoteText(backup.native()));
     rename(backup, data.Path());
-    RemoveLogsOfReplacedFiles();
+    LookAtServedFiles();
   };
   Evaluate();
   restore();

@@ -29,6 +29,10 @@ void Store::StartUnit() {
   EndSearches();
   m_history.PrepareUnit();
   SeeToRoom();
+  if (m_served) {
+    m_served->LookForLog();
+    m_served->CheckLog();
+  }
   TakeWriteLock();
   m_inUnit = true;
   m_schemaChanged = false;

@@ -32,7 +32,6 @@ void Chore::Run(const Work<void()>& work) {
   }
 }
 
-ReplacedFilesWatch::ReplacedFilesWatch()
-    : Chore("Replaced files were not looked for", 100, RemoveLogsOfReplacedFiles) {}
+ReplacedFilesWatch::ReplacedFilesWatch() : Chore("Replaced files were not looked for", 100, LookAtServedFiles) {}
 
 }  // namespace kelvo
