@@ -157,19 +157,6 @@ TEST_F(Associations, ThatAVersionHasChangedGoWithTheFeatureThatDefaultDeletes) {
   EXPECT_THAT(Rows(draft.Open("water_associations"), "GLOBALID"), IsEmpty());
 }
 
-TEST_F(Associations, ThatTwoVersionsHaveMadeAlikeStandOnce) {
-  const As owner(kAdministrator);
-  const Branch first = Branch::Create(data.Get(), "first"), second = Branch::Create(data.Get(), "second");
-  for (const Branch& draft : {first, second}) {
-    Associate({Link(1, kValveSource, 2, kPipeSource, 3)}, Format(R"(, "gdbVersion": "%s")", draft.Info().name));
-  }
-  first->Post(kDefaultVersionName);
-  EXPECT_FALSE(second.Reconcile());
-  second->Post(kDefaultVersionName);
-  for (const ComPtr<ITable>& table : {associations, second.Open("water_associations")})
-    EXPECT_THAT(Rows(table, "FROMGLOBALID"), ElementsAre(Id(2)));
-}
-
 TEST_F(Associations, NoValveBecomesTheSourceOfTwoSubnetworks) {
   const As owner(kAdministrator);
   const Branch draft = Branch::Create(data.Get(), "draft");

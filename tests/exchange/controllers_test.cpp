@@ -368,19 +368,6 @@ TEST(ControllersOffline, UploadsGoThroughTheNetwork) {
   ASSERT_THAT(service.Synchronize(late), IsEmpty());
   EXPECT_THAT(late.Rows("SELECT FROMGLOBALID FROM water_associations"), ElementsAre(Id(1)));
 
-  // The office has made the same one as a copy.
-  FieldCopy alike(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
-  Insert(data.Open("water_associations"), {{"GLOBALID", Id(16)},
-                                           {"ASSOCIATIONTYPE", 1},
-                                           {"FROMNETWORKSOURCEID", 1},
-                                           {"FROMGLOBALID", Id(1)},
-                                           {"FROMTERMINALID", 1},
-                                           {"TONETWORKSOURCEID", 2},
-                                           {"TOGLOBALID", Id(2)}});
-  alike.Run(link(17, 1, 1));
-  ASSERT_THAT(service.Synchronize(alike), IsEmpty());
-  EXPECT_THAT(alike.Rows("SELECT GLOBALID FROM water_associations WHERE FROMTERMINALID = 1"), ElementsAre(Id(16)));
-
   // What the server does of its own comes down again.
   FieldCopy whole(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
   const String dirty = whole.Value("SELECT count(*) FROM water_dirty_areas");

@@ -112,13 +112,8 @@ class TableUpload {
   }
 
   void MeetOtherRows() {
-    FollowUnits();
     TakeBack(Receive(*m_table, m_own.uploaded, m_own.added));
-  }
-
- private:
-  // Meanwhile others may have divided or combined the rows that an association or a subnetwork's source names.
-  void FollowUnits() {
+    // Meanwhile others may have divided or combined the rows that an association or a subnetwork's source names.
     IdSet mentions;
     for (const history::PartLink& link : m_ends) {
       if (!NamesUnits(link)) continue;
@@ -131,6 +126,7 @@ class TableUpload {
     TakeBack(Receive(*m_table, mentions, mentions, m_scope.Open(m_share, m_own.heard)));
   }
 
+ private:
   void TakeBack(const std::vector<Guid>& gone) {
     for (const Guid& id : gone) {
       m_own.toCorrect.insert(GuidText(id));

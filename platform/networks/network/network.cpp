@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <map>
 
 #include "base/text.h"
 #include "networks/controller_object.h"
@@ -72,13 +71,6 @@ auto Edit(INetwork& network, const Work& work) {
   return made;
 }
 
-bool SaysTheSame(const Association& a, const Association& b) {
-  const auto facts = [](const Association& one) {
-    return std::tie(one.type, one.from, one.to, one.contentVisible, one.percentAlong);
-  };
-  return facts(a) == facts(b);
-}
-
 Guid GuidAt(const Cell* row, int field) { return GuidOf(row[field].View()).value_or(kNullGuid); }
 
 // Null when it is gone.
@@ -120,35 +112,11 @@ void ObserveRow(IWorkspace* workspace, int32_t id, const RowChange& change) {
   if (role == ClassRole::Subnetworks && !IsShownAgain(change)) ObserveSubnetworkSource(tables, change);
 }
 
-// Where the others have connected the same features in the same way, without knowing of each other, one will do.
-std::vector<Guid> DropRepeated(const Tables& tables, const IdSet& added) {
-  const ComPtr<ITable> table = tables.Open(ClassRole::Associations);
-  std::vector<Row> rows;
-  std::vector<Guid> features, gone;
-  ForEachRow(table, {.ids = added}, [&](IRow* row) {
-    rows.push_back(row);
-    features.push_back(GuidIn(row, kFrom.feature));
-  });
-  std::multimap<Guid, Association> others;
-  for (const Row& row : RowsWith(table, kFrom.feature, features)) {
-    if (!added.Contains(row->Id())) others.emplace(GuidIn(row, kFrom.feature), AssociationIn(row));
-  }
-  for (size_t i = 0; i < rows.size(); ++i) {
-    const auto [first, last] = others.equal_range(features[i]);
-    const auto isSame = [&](const auto& other) { return SaysTheSame(other.second, AssociationIn(rows[i])); };
-    if (std::none_of(first, last, isSame)) continue;
-    gone.push_back(GlobalIdOf(rows[i]));
-    rows[i]->Delete();
-  }
-  return gone;
-}
-
 std::vector<Guid> ReceiveRows(IWorkspace* workspace, int32_t id, ITable* known, const IdSet& rows, const IdSet& added) {
   const Tables tables{workspace, GetControl(workspace, id)}, before{&known->Owner(), tables.control};
   const ClassRole role = tables.control->FindClass(known->Id())->role;
   std::vector<Guid> gone;
-  if (before.workspace == workspace) return role == ClassRole::Associations ? DropRepeated(tables, added) : gone;
-  if (role != ClassRole::Associations && role != ClassRole::Subnetworks) return gone;
+  if (before.workspace == workspace || (role != ClassRole::Associations && role != ClassRole::Subnetworks)) return gone;
   for (const int64_t row : rows) {
     const bool isSource = role == ClassRole::Subnetworks;
     for (const Row& followed : isSource ? FollowFeature(tables, before, row) : FollowUnits(tables, before, row, true)) {
