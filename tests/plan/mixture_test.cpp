@@ -136,8 +136,8 @@ for values in old[::-1][leaves_out:]:
             row[name] = values[name]
     lots.CreateFeature(row))py",
                 static_cast<int>(m_random() % 2), static_cast<int>(m_random() % 3)));
-    if (known.empty()) return;
     FollowOthers(m_data.Get());
+    if (known.empty()) return;
     const auto [id, guid] = SplitOnce(known[m_random() % known.size()], '|');
     const Place place = SomePlace();
     if (Lots()->Count({.ids = IdSet{LeadingInteger(id)}}) == 0) return;
