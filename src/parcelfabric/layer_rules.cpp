@@ -78,14 +78,15 @@ class LayerRules {
         String name;
         Variant value, harmless;
         ThrowIfFailed(p.attributeOverrides->GetAt(i, &name, &value));
-        const int field = layer->fields.published.Find(name);
-        if (field < 0 || field >= std::ssize(layer->fields.propertyInfos)) continue;
+        const int field = FindField(*layer, name);
+        if (field < 0) continue;
         RefuseReadOnly(*layer, name, E_INVALIDARG);
         const HRESULT screened = ScreenMarkup(*layer, field, value, &harmless);
         ThrowIfFailed(screened == S_OK ? p.attributeOverrides->SetProperty(name, harmless) : screened);
+        // The next layer would move the date again.
+        if (layer != layers.front()) continue;
         const std::vector<DateWay> ways = FindDateWays(*layer, {&layer->fields.published[field], 1});
-        if (layer == layers.front() && !ways.empty())
-          ThrowIfFailed(p.attributeOverrides->SetProperty(name, ways[0].Store(value)));
+        if (!ways.empty()) ThrowIfFailed(p.attributeOverrides->SetProperty(name, ways[0].Store(value)));
       }
     }
   }
@@ -99,10 +100,16 @@ class LayerRules {
     return layers;
   }
 
-  static void RefuseReadOnly(const GraphicFeatureLayer& layer, std::string_view name, HRESULT code) {
+  // -1 for one that the layer does not show.
+  static int FindField(const GraphicFeatureLayer& layer, std::string_view name) {
     const int field = layer.fields.published.Find(name);
-    if (field < 0 || field >= std::ssize(layer.fields.propertyInfos)) return;
-    if (!layer.fields.propertyInfos[field].editable) Fail(code, Format("Field %s is not editable.", name));
+    return field < std::ssize(layer.fields.propertyInfos) ? field : -1;
+  }
+
+  static void RefuseReadOnly(const GraphicFeatureLayer& layer, std::string_view name, HRESULT code) {
+    const int field = FindField(layer, name);
+    if (field >= 0 && !layer.fields.propertyInfos[field].editable)
+      Fail(code, Format("Field %s is not editable.", name));
   }
 
   void CheckTarget(std::string_view className, std::string_view field) const {

@@ -21,8 +21,9 @@ bool ReadEnd(IJSONArray* values, int32_t index, std::optional<Date>* end) {
   if (values->Kind(index) == JSONKind::null) return true;
   double milliseconds = 0;
   if (!values->Get(index, &milliseconds) || !(std::abs(milliseconds) < 1e18)) return false;
-  if (!IsNearCalendar(std::llround(milliseconds))) return false;
-  *end = ToDate(std::llround(milliseconds));
+  const Moment moment = std::llround(milliseconds);
+  if (!IsNearCalendar(moment)) return false;
+  *end = ToDate(moment);
   return true;
 }
 
