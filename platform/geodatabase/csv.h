@@ -47,8 +47,8 @@ struct CsvColumns {
   // One column has them as WKT. The type is empty where no single one takes them all.
   bool hasShapes = false;
   std::string_view shapeType;
-  // For the columns that GDAL adds, where its own names would not do.
-  String shapeColumn, idColumn;
+  // For the one that GDAL adds: a free name.
+  String shapeColumn;
   // The columns with the places or shapes have degrees.
   bool areDegrees = false;
 };

@@ -1,7 +1,7 @@
 #pragma once
 
 // One table as a shapefile: ".dbf" and ".cpg", and for a table with shapes ".shp", ".shx" and ".prj". They are only
-// ever written, so no workspace stands for them.
+// ever written, so no workspace stands for them. Of other programs' files only the encoding is looked for.
 
 #include <memory>
 
@@ -33,6 +33,28 @@ class ShapefileWriter {
  private:
   class Files;
   std::unique_ptr<Files> m_files;
+};
+
+// Finds out how the texts of a ".dbf" are encoded, since what such a file says of that may be missing or false.
+class EncodingSurvey {
+ public:
+  // The next bytes of the file.
+  void Add(std::string_view piece);
+
+  // The file up to its records.
+  std::string_view Header() const { return m_header; }
+  bool IsAscii() const { return m_characters == 0 && m_faults == 0; }
+  // Here and there a program has cut a text within a character.
+  bool IsUtf8() const { return m_characters > m_faults; }
+
+ private:
+  void AddTexts(std::string_view bytes);
+
+  String m_header;
+  bool m_hasHeader = false;
+  // Those of several bytes, and the beginnings of none.
+  int64_t m_characters = 0, m_faults = 0;
+  int m_missingBytes = 0;
 };
 
 }  // namespace kelvo

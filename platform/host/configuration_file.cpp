@@ -260,10 +260,11 @@ void HostConfiguration::Load(std::string_view file) {
 
 bool HostConfiguration::IsConfigurationFile(std::string_view file) {
   String text;
-  if (IsSqliteFile(file) || Failed(GuardedOut(&text, [&] { return DecodeText(ReadWholeFile(file)); }))) return false;
+  const auto read = [&] { return BeginsAsObject(path(file)) ? DecodeText(ReadWholeFile(file)) : String(); };
+  if (IsSqliteFile(file) || Failed(GuardedOut(&text, read))) return false;
   if (const ComPtr<IJSONObject> json = TryParseJSON(text)) return json->Kind("services") != JSONKind::absent;
   // With a fault in its JSON it is one too, or nobody would be told of the fault.
-  return Trim(text).starts_with('{') && text.find("\"services\"") != text.npos;
+  return text.find("\"services\"") != text.npos;
 }
 
 String HostConfiguration::TextForService(const ServiceDefinition& service) const {

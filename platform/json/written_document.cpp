@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "com/stream.h"
 
 namespace kelvo {
 namespace {
@@ -55,6 +56,17 @@ void CheckWritten(std::string_view text) {
     Fail(E_INVALIDARG,
          Format("%s: this is no JSON. %s", PlaceIn(text, result.Offset()), rapidjson::GetParseError_En(result.Code())));
   }
+}
+
+bool BeginsAsObject(const path& file) {
+  // Also the marks of UTF-8 and UTF-16, and the latter's zeros.
+  constexpr std::string_view kPassedOver("\xEF\xBB\xBF\xFE\xFF\0 \t\r\n", 10);
+  char bytes[4096];
+  uint32_t read = 0;
+  ThrowIfFailed(OpenFile(file.native())->Read(bytes, sizeof bytes, &read));
+  const std::string_view text(bytes, read);
+  const size_t start = text.find_first_not_of(kPassedOver);
+  return start != text.npos && text[start] == '{';
 }
 
 }  // namespace kelvo

@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "base/files.h"
 #include "json/document.h"
 
 namespace kelvo {
@@ -9,6 +10,9 @@ namespace kelvo {
 // Says what is wrong with a text that somebody has written by hand, and in which line. A member that stands twice in
 // one object is a fault too, since only one of the two could count.
 void CheckWritten(std::string_view text);
+
+// Reads no further: a picture may be larger than the memory.
+bool BeginsAsObject(const path& file);
 
 template <class Document = IJSONObject>
 ComPtr<Document> ParseWritten(std::string_view text) {

@@ -116,7 +116,10 @@ bool IsOtherData(const path& file, std::string_view text) {
 
 String ReadJson(const path& file) {
   String bytes, json;
-  if (Failed(GuardedOut(&bytes, [&] { return ReadWholeFile(file); }))) Fail(E_INVALIDARG);
+  const auto read = [&] {
+    return file.extension() == ".json" || BeginsAsObject(file) ? ReadWholeFile(file) : String();
+  };
+  if (Failed(GuardedOut(&bytes, read))) Fail(E_INVALIDARG);
   const HRESULT decoded = GuardedOut(&json, [&] { return DecodeText(bytes); });
   if (Failed(decoded) || IsOtherData(file, json)) RefuseForeignData(file, json);
   return json;

@@ -4,6 +4,8 @@
 #include <rapidjson/reader.h>
 
 #include <algorithm>
+#include <array>
+#include <functional>
 #include <vector>
 
 #include "base/archive.h"
@@ -11,6 +13,7 @@
 #include "base/text.h"
 #include "com/stream.h"
 #include "geodatabase/csv.h"
+#include "geodatabase/shapefile.h"
 
 namespace kelvo {
 namespace {
@@ -23,48 +26,129 @@ path FromHere(const path& file) {
 
 String Typed(const path& file) { return ShellWord(FromHere(file)); }
 
-// With -overwrite other layers of a file that is there already stay.
-String Command(const path& file, std::string_view options, const String& source) {
-  return Format("ogr2ogr -overwrite%s %s %s", options, Typed(path(file).replace_extension("gpkg")), source);
+// A line to paste, and what to know of it.
+struct Offer {
+  String command, note;
+};
+
+// Nearly all formats have the names of their columns there. Workbooks are packed: they may well have a `fid`.
+String ReadBeginning(const path& file) {
+  String bytes(64 << 10, 0);
+  uint32_t read = 0;
+  ThrowIfFailed(OpenFile(file.native())->Read(bytes.data(), static_cast<uint32_t>(bytes.size()), &read));
+  bytes.resize(read);
+  return bytes.starts_with("PK") ? "fid" : bytes;
 }
 
-// A shapefile's lines and areas may have one part or several, and GDAL goes by the first.
-std::string_view OptionsForShapes(std::string_view shapefile) {
+bool HasWord(std::string_view beginning, std::string_view word) {
+  const auto goesOn = [&](size_t at) {
+    return at < beginning.size() && (std::isalnum(static_cast<unsigned char>(beginning[at])) || beginning[at] == '_');
+  };
+  for (size_t at = 0; at + word.size() <= beginning.size(); ++at) {
+    if (EqualAsciiNoCase(beginning.substr(at, word.size()), word) && !goesOn(at - 1) && !goesOn(at + word.size()))
+      return true;
+  }
+  return false;
+}
+
+// GDAL adds a column for the ids and one for the shapes. Where layers were merged, a `fid` of the data has some twice.
+String NameAdded(std::string_view option, String name, std::string_view beginning) {
+  if (!HasWord(beginning, name)) return "";
+  while (HasWord(beginning, name)) name += '_';
+  return Format(" -lco %s=%s", option, name);
+}
+
+// Nothing is there that the line could replace.
+path FreeTarget(const path& file) {
+  path target = path(file).replace_extension("gpkg");
+  std::error_code ignored;
+  for (int32_t number = 2; std::filesystem::exists(target, ignored); ++number)
+    target.replace_filename(Format("%s_%d.gpkg", file.stem().native(), number));
+  return target;
+}
+
+// -overwrite is for next month's data, which go into a file with other layers.
+String Command(const path& file, std::string_view beginning, std::string_view options, const String& source) {
+  return Format("ogr2ogr -overwrite%s%s %s %s", NameAdded("FID", "fid", beginning), options, Typed(FreeTarget(file)),
+                source);
+}
+
+// A file by its name, piece by piece.
+using ReadPart = std::function<void(const path& part, const std::function<void(std::string_view piece)>& take)>;
+
+// GDAL believes what a shapefile says of its texts, takes it for UTF-8 if it says nothing, and does not know "ANSI
+// 1252".
+String EncodingOf(const EncodingSurvey& texts, std::string_view named) {
+  constexpr size_t kLanguageAt = 29;
+  // Many programs write it, whatever the texts are.
+  constexpr char kAnyLanguage = 87;
+  constexpr std::string_view kAnsi = "ANSI ";
+  if (texts.IsAscii()) return "";
+  if (texts.IsUtf8()) return "UTF-8";
+  if (StartsWithNoCase(named, kAnsi)) return Format("CP%d", LeadingInteger(named.substr(kAnsi.size())));
+  const char language = texts.Header()[kLanguageAt];
+  const bool isNamed = named.empty() ? language != 0 && language != kAnyLanguage : !EqualNoCase(named, "UTF-8");
+  return isNamed ? "" : "CP1252";
+}
+
+Offer ForShapes(const path& file, std::string_view shapes, const std::vector<path>& parts, const ReadPart& read,
+                const path& shapefile, const String& source) {
+  EncodingSurvey texts;
+  String named;
+  for (const path& part : parts) {
+    if (path(part).replace_extension() != path(shapefile).replace_extension()) continue;
+    const String kind = ToLower(part.extension().native());
+    if (kind == ".dbf") read(part, [&](std::string_view piece) { texts.Add(piece); });
+    if (kind == ".cpg") read(part, [&](std::string_view piece) { named += piece; });
+  }
+  // Its lines and areas may have one part or several, and GDAL goes by the first.
   constexpr size_t kKindAt = 32;
   constexpr std::string_view kPoints("\x01\x0b\x15", 3);
-  const bool hasPoints = shapefile.size() > kKindAt && kPoints.find(shapefile[kKindAt]) != kPoints.npos;
-  return hasPoints ? "" : " -nlt PROMOTE_TO_MULTI";
+  const bool hasPoints = shapes.size() > kKindAt && kPoints.find(shapes[kKindAt]) != kPoints.npos;
+  const String encoding = EncodingOf(texts, Trim(named));
+  const String options = NameAdded("GEOMETRY_NAME", "geom", texts.Header()) +
+                         (hasPoints ? "" : " -nlt PROMOTE_TO_MULTI") +
+                         (encoding.empty() ? "" : " -oo ENCODING=" + encoding);
+  return {Command(file, texts.Header(), options, source),
+          encoding == "CP1252" ? "CP1252 is Western Europe's; Poland has CP1250, Japan CP932." : ""};
 }
 
-String ForShapefile(const path& file) {
-  String header(100, 0);
-  uint32_t read = 0;
-  ThrowIfFailed(OpenFile(file.native())->Read(header.data(), static_cast<uint32_t>(header.size()), &read));
-  return Command(file, OptionsForShapes(std::string_view(header).substr(0, read)), Typed(file));
+Offer ForShapefile(const path& file) {
+  const auto read = [](const path& part, const auto& take) {
+    const ComPtr<IStream> stream = OpenFile(part.native());
+    std::array<char, 64 << 10> piece;
+    for (uint32_t size = 1; size > 0; take(std::string_view(piece.data(), size)))
+      ThrowIfFailed(stream->Read(piece.data(), piece.size(), &size));
+  };
+  return ForShapes(file, ReadBeginning(file), ListFolder(file.parent_path()), read, file, Typed(file));
+}
+
+Offer ForArchive(const path& file) {
+  std::vector<path> parts;
+  std::vector<ArchivedFile> shapes = ListArchive(file);
+  for (const ArchivedFile& entry : shapes) parts.emplace_back(entry.name);
+  std::erase_if(shapes,
+                [](const ArchivedFile& entry) { return !EqualNoCase(path(entry.name).extension().native(), ".shp"); });
+  if (shapes.size() != 1) Fail(E_FAIL, "Unzip it first.");
+  const auto read = [&](const path& part, const auto& take) { ReadArchived(file, part.native(), take); };
+  return ForShapes(file, shapes[0].beginning, parts, read, shapes[0].name,
+                   ShellWord(Format("/vsizip/%s/%s", FromHere(file).native(), shapes[0].name)));
 }
 
 // The types stand in a file of their own, so that next month's data get the same ones.
-String ForCsv(const path& file) {
+Offer ForCsv(const path& file) {
   const CsvColumns columns = DescribeCsvColumns(file);
   if (columns.types.size() == 1) Fail(E_FAIL, "It has a single column, and GDAL reads no such CSV file: add another.");
   String options = " -oo HEADERS=YES";
   // Else the shapes stay as texts too.
   if (columns.hasShapes) options += " -oo KEEP_GEOM_COLUMNS=NO";
-  if (!columns.shapeColumn.empty()) options += " -lco GEOMETRY_NAME=" + columns.shapeColumn;
-  if (!columns.idColumn.empty()) options += " -lco FID=" + columns.idColumn;
+  if (columns.hasShapes || columns.shapeColumn != "geom") options += " -lco GEOMETRY_NAME=" + columns.shapeColumn;
   if (!columns.shapeType.empty()) options += Format(" -nlt %s", columns.shapeType);
   if (columns.areDegrees) options += " -a_srs EPSG:4326";
-  return Format("echo %s > %s && ", Join(columns.types, ","), Typed(path(file).replace_extension("csvt"))) +
-         Command(file, options, "CSV:" + Typed(file));
-}
-
-String ForArchive(const path& file) {
-  std::vector<ArchivedFile> shapes = ListArchive(file);
-  std::erase_if(
-      shapes, [](const ArchivedFile& entry) { return !EqualNoCase(PathOf(entry.name).extension().native(), ".shp"); });
-  if (shapes.size() != 1) Fail(E_FAIL, "Unzip it first.");
-  return Command(file, OptionsForShapes(shapes[0].beginning),
-                 ShellWord(Format("/vsizip/%s/%s", FromHere(file).native(), shapes[0].name)));
+  const bool hasPlaces = columns.hasShapes || std::ranges::count(columns.types, "CoordX") > 0;
+  return {Format("echo %s > %s && ", Join(columns.types, ","), Typed(path(file).replace_extension("csvt"))) +
+              Command(file, ReadBeginning(file), options, "CSV:" + Typed(file)),
+          hasPlaces ? "" : "For places write CoordX and CoordY for their columns."};
 }
 
 // Reads a GeoJSON file for as long as its shapes are all flat lines or all flat areas.
@@ -115,21 +199,26 @@ class ShapeCheck : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, ShapeC
 };
 
 // Else GDAL makes a column for any shape where some have one part and others several.
-String ForGeoJson(const path& file, std::string_view json) {
+String ShapeOption(std::string_view json) {
   rapidjson::MemoryStream stream(json.data(), json.size());
   ShapeCheck check;
   const bool isWhole = !rapidjson::Reader().Parse<rapidjson::kParseIterativeFlag>(stream, check).IsError();
-  const bool hasType = isWhole && !check.ColumnType().empty();
-  return Command(file, hasType ? Format(" -nlt %s", check.ColumnType()) : "", Typed(file));
+  return isWhole && !check.ColumnType().empty() ? Format(" -nlt %s", check.ColumnType()) : "";
 }
 
-String ForSheet(const path& file, const char* option) {
-  return Command(file, Format(" --config %s FORCE", option), Typed(file));
+Offer ForOthers(const path& file, std::string_view json) {
+  const String beginning = ReadBeginning(file);
+  return {Command(file, beginning, NameAdded("GEOMETRY_NAME", "geom", beginning) + ShapeOption(json), Typed(file))};
+}
+
+Offer ForSheet(const path& file, const char* option) {
+  return {Command(file, ReadBeginning(file), Format(" --config %s FORCE", option), Typed(file)),
+          "For places and times of day, save it as CSV UTF-8."};
 }
 
 }  // namespace
 
-void RefuseForeignData(const path& file, std::string_view text) {
+void RefuseForeignData(const path& file, std::string_view json) {
   const String kind = ToLower(file.extension().native());
   const auto is = [&](std::initializer_list<std::string_view> kinds) {
     return std::ranges::find(kinds, kind) != kinds.end();
@@ -137,20 +226,23 @@ void RefuseForeignData(const path& file, std::string_view text) {
   if (is({".gpkg"})) Fail(E_FAIL, "It is damaged, or no GeoPackage.");
   if (is({".qgz", ".qgs"})) Fail(E_FAIL, "Name the GeoPackage that the project shows.");
 
-  String command, hint;
+  Offer offer;
+  std::string_view promise = "This";
   if (is({".shp"})) {
-    command = ForShapefile(file);
+    offer = ForShapefile(file);
   } else if (is({".csv", ".tsv", ".txt"})) {
-    command = ForCsv(file);
+    offer = ForCsv(file);
   } else if (is({".zip"})) {
-    command = ForArchive(file);
+    offer = ForArchive(file);
   } else if (is({".xlsx", ".ods"})) {
-    command = ForSheet(file, kind == ".ods" ? "OGR_ODS_HEADERS" : "OGR_XLSX_HEADERS");
-    hint = "; for places, save it as CSV UTF-8";
+    offer = ForSheet(file, kind == ".ods" ? "OGR_ODS_HEADERS" : "OGR_XLSX_HEADERS");
   } else {
-    command = ForGeoJson(file, text);
+    offer = ForOthers(file, json);
+    if (json.empty()) promise = "If GDAL finds layers in it, this";
   }
-  Fail(E_FAIL, Format("It is no GeoPackage. This makes one, with Debian's gdal-bin%s:\n\n  %s\n", hint, command));
+  const String note = offer.note.empty() ? "" : Format("\n%s\n", offer.note);
+  Fail(E_FAIL,
+       Format("It is no GeoPackage. %s makes one, with Debian's gdal-bin:\n\n  %s\n%s", promise, offer.command, note));
 }
 
 }  // namespace kelvo

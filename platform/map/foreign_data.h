@@ -7,7 +7,7 @@
 namespace kelvo {
 
 // Says what to do with data in a format that is not served: the command that makes a GeoPackage of this file, ready to
-// be pasted, or why there is none. `text` is what the file holds, if it holds text.
-[[noreturn]] void RefuseForeignData(const path& file, std::string_view text);
+// be pasted, or why there is none. `json` is what the file holds, if that may be JSON.
+[[noreturn]] void RefuseForeignData(const path& file, std::string_view json);
 
 }  // namespace kelvo

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "base/archive.h"
+#include "base/text.h"
 #include "support/foreign_file.h"
 #include "support/gdal.h"
 #include "support/running_program.h"
@@ -43,7 +45,15 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
       {"codes.csv", lateText, "SELECT code FROM codes WHERE id = 8", "32a"},
       {"wells.csv", "fid,geom,phone,lon,lat\nA7,0101,+4935112345,+13.7,+51.1\n",
        "SELECT fid, geom, 'T' || phone, ST_X(geom_) FROM wells", "A7,\"0101\",T+4935112345,13.7"},
-      {"merged.csv", "fid,name\n7,Oak\n7,Elm\n", "SELECT 'F' || fid, name FROM merged", "F7,Oak\nF7,Elm"},
+      {"merged.csv", "fid,fid_,name\n7,1,Oak\n7,1,Elm\n", "SELECT 'F' || fid, name FROM merged", "F7,Oak\nF7,Elm"},
+      {"merged_too.xlsx", "fid,name\n7,Oak\n7,Elm\n", "SELECT 'F' || fid, name FROM merged_too", "F7,Oak\nF7,Elm"},
+      {"joined.geojson", R"({"type": "FeatureCollection", "features": [
+          {"type": "Feature", "properties": {"fid": 7, "geom": "a"}, "geometry": {"type": "Point", "coordinates": [1, 2]}},
+          {"type": "Feature", "properties": {"fid": 7, "geom": "b"}, "geometry": {"type": "Point", "coordinates": [3, 4]}}]})",
+       "SELECT 'F' || fid, geom, ST_X(geom_) FROM joined", "F7,a,1\nF7,b,3"},
+      {"cities.csv", "município;população;área\nOlinda;367.902;41,3\n", "SELECT 'T' || população, área FROM cities",
+       "T367.902,41.3"},
+      {"lakes.csv", "name;depth;area\nUmsee;12.402;0.25\n", "SELECT depth, area FROM lakes", "12.402,0.25"},
       {"words.tsv", "name\tkind\nOak\ttree\n", "SELECT name, kind FROM words", "Oak,tree"},
       {"metres.csv", "x,y,number\n570000.5,5900000,3000000000\n", "SELECT ST_X(geom), number || '' FROM metres",
        "570000.5,\"3000000000\""},
@@ -56,12 +66,51 @@ TEST_F(ForeignData, ThePrintedCommandKeepsEveryValue) {
       {"kinds.xlsx", "name,kind\nOak,tree\n", "SELECT name, kind FROM kinds", "Oak,tree"},
       {"sorts.ods", "name,kind\nOak,tree\n", "SELECT name, kind FROM sorts", "Oak,tree"},
   };
+  const path served = Write("trees.gpkg", "This is still in use.");
   for (const auto& [name, content, sql, rows] : cases) {
     const bool isSheet = name.ends_with(".xlsx") || name.ends_with(".ods");
     const path made = Convert(isSheet ? WriteSheet(name, content) : Write(name, content));
     const String read = Gdal({"ogr2ogr", "-f", "CSV", "/vsistdout/", made, "-dialect", "sqlite", "-sql", sql});
     EXPECT_EQ(read.substr(read.find('\n') + 1), rows + "\n") << name;
     EXPECT_GT(RunningProgram({made}).Port(), 0) << name;
+  }
+  EXPECT_EQ(ReadWholeFile(served), "This is still in use.");
+}
+
+// Many programs say nothing of the encoding, or what they say of every file.
+TEST_F(ForeignData, TextsOfAShapefileAreReadByTheirBytes) {
+  constexpr char kLatin[] =
+      "B\xE4"
+      "cker \x80",
+                 kPolish[] =
+                     "\xA3\xF3"
+                     "d\x9F    ";
+  const struct {
+    const char* texts;
+    char language;
+    const char *codePage, *read;
+    bool isGuess = false;
+  } cases[] = {
+      {"Bäcker ", 87, "", "Bäcker"},          {"Bäcker ", 0, "ANSI 1252", "Bäcker"}, {kLatin, 87, "", "Bäcker €", true},
+      {kLatin, 0, "UTF-8", "Bäcker €", true}, {kPolish, 0, "ANSI 1250", "Łódź"},     {kPolish, '\xC8', "", "Łódź"},
+  };
+  const path source = Write("names.csv", "name,WKT\n########,POINT (9 50)\n");
+  for (const auto& [texts, language, codePage, read, isGuess] : cases) {
+    SCOPED_TRACE(Format("%s, %d, %s", read, language, codePage));
+    const TempFolder own;
+    const path shapes = own.Path() / "towns.shp", table = own.Path() / "towns.dbf";
+    Gdal({"ogr2ogr", shapes, source, "-oo", "KEEP_GEOM_COLUMNS=NO"});
+    String bytes = Replace(ReadWholeFile(table), "########", texts);
+    bytes[29] = language;
+    WriteWholeFile(table, bytes);
+    WriteWholeFile(own.Path() / "towns.cpg", codePage);
+    if (*codePage == 0) std::filesystem::remove(own.Path() / "towns.cpg");
+    const path archive = own.Path() / "packed.zip";
+    Zip(archive, ListFolder(own.Path()));
+    for (const path& file : {shapes, archive}) {
+      EXPECT_THAT(Gdal({"ogrinfo", "-q", "-al", Convert(file)}), HasSubstr(Format("name (String) = %s\n", read)));
+      EXPECT_EQ(WhatIsSaidOf(file).find("CP1252 is Western Europe's") != String::npos, isGuess);
+    }
   }
 }
 

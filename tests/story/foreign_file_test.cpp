@@ -114,7 +114,7 @@ TEST_F(Story, AFileOfOthersIsLoadedEditedTakenAlongRenewedAndHandedOutWhole) {
 
     // Next month's shapefile has lost its reference.
     std::filesystem::remove(path(source).replace_extension("prj"));
-    Convert(source);
+    Renew(source);
     String rows;
     for (int pauses = 0; pauses < 1000 && rows != published; ++pauses, SleepFor(20)) {
       if (Ask(kFeatures, "/0").status == 200) rows = Read(columns, {data});

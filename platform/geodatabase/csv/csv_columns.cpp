@@ -2,7 +2,6 @@
 #include <cmath>
 #include <limits>
 #include <optional>
-#include <set>
 
 #include "base/text.h"
 #include "base/time.h"
@@ -14,12 +13,21 @@
 namespace kelvo {
 namespace {
 
+// 367.902, where the dot may part the thousands.
+bool MayBeThousands(std::string_view number) {
+  number.remove_prefix(number[0] == '-' || number[0] == '+');
+  const size_t dot = number.find('.');
+  return dot >= 1 && dot <= 3 && number[0] != '0' && number.size() == dot + 4;
+}
+
 struct Column {
   // In small letters.
   String name;
   NumberSurvey numbers;
   ShapeSurvey shapes;
   bool hasOnlyDates = true, hasTimes = false;
+  // What its numbers were written with.
+  bool hasCommas = false, hasDecimalDots = false, hasThousands = false;
 
   void Add(std::string_view text, bool hasDecimalCommas) {
     // R writes NA for a missing value, and GDAL takes it for one where no text is due.
@@ -30,6 +38,11 @@ struct Column {
       hasOnlyDates = ParseIso(text, IsoParts::dateTime, &date);
     }
     numbers.Add(hasDecimalCommas ? Replace(text, ",", ".") : String(text));
+    if (text.find(',') != text.npos) {
+      hasCommas = true;
+    } else if (text.find('.') != text.npos) {
+      (MayBeThousands(text) ? hasThousands : hasDecimalDots) = true;
+    }
   }
 
   bool HasNumbers() const { return numbers.Type() != FieldType::String; }
@@ -62,6 +75,14 @@ std::optional<String> PartnerOf(std::string_view name, std::string_view x, std::
   return {};
 }
 
+// Whether dots part decimals in a file that may have commas for it.
+bool HasDecimalDots(const std::vector<Column>& columns) {
+  const auto anyNumbers = [&](bool Column::* have) {
+    return std::ranges::any_of(columns, [&](const Column& column) { return column.HasNumbers() && column.*have; });
+  };
+  return anyNumbers(&Column::hasDecimalDots) && !anyNumbers(&Column::hasCommas);
+}
+
 struct Places {
   size_t x = 0, y = 0;
 };
@@ -91,35 +112,31 @@ CsvColumns DescribeCsvColumns(const path& file) {
   std::vector<Column> columns;
   for (const CsvRecords::Value& name : records.Values()) columns.push_back({ToLower(Trim(name.text))});
   const bool hasDecimalCommas = records.Separator() == ';';
-  const size_t ids = std::ranges::find(columns, "fid", &Column::name) - columns.begin();
-  std::set<String, std::less<>> knownIds;
-  bool areIds = true;
   while (records.Next()) {
     for (size_t i = 0; i < columns.size(); ++i) columns[i].Add(records.Values()[i].text, hasDecimalCommas);
-    const std::string_view id = ids < columns.size() ? Trim(records.Values()[ids].text) : "";
-    areIds = areIds && (id.empty() || knownIds.emplace(id).second);
   }
 
   CsvColumns described;
-  for (const Column& column : columns) described.types.push_back(column.Type());
+  const bool hasClearDots = !hasDecimalCommas || HasDecimalDots(columns);
+  for (const Column& column : columns) {
+    // Spreadsheets save what the sheet shows, and in Germany or Brazil 367.902 inhabitants are many.
+    const bool hasThousands = column.hasThousands && !column.hasDecimalDots;
+    described.types.push_back(hasThousands && !hasClearDots ? "String" : column.Type());
+  }
   const auto shapes = std::ranges::find_if(columns, [](const Column& column) { return column.shapes.HasShapes(); });
   if (shapes != columns.end()) {
     described.types[shapes - columns.begin()] = "WKT";
     described.hasShapes = true;
     // GDAL would keep its name, and newer data may bring that column as text.
     shapes->name.clear();
-    described.shapeColumn = FreeName(columns, "geom");
     described.shapeType = shapes->shapes.type;
     described.areDegrees = shapes->shapes.x <= 180 && shapes->shapes.y <= 90;
   } else if (const std::optional<Places> places = FindPlaces(columns)) {
     described.types[places->x] = "CoordX";
     described.types[places->y] = "CoordY";
-    if (const String name = FreeName(columns, "geom"); name != "geom") described.shapeColumn = name;
     described.areDegrees = columns[places->x].LiesWithin(180) && columns[places->y].LiesWithin(90);
   }
-  // GDAL takes a column of that name for the ids of the rows. Where layers were merged, some stand twice.
-  if (ids < columns.size() && !(areIds && described.types[ids].starts_with("Integer")))
-    described.idColumn = FreeName(columns, "fid");
+  described.shapeColumn = FreeName(columns, "geom");
   return described;
 }
 
