@@ -104,23 +104,25 @@ Offer ForShapes(const path& file, std::string_view shapes, const std::vector<pat
   // Its lines and areas may have one part or several, and GDAL goes by the first.
   constexpr size_t kKindAt = 32;
   constexpr std::string_view kPoints("\x01\x0b\x15", 3);
-  const bool hasPoints = shapes.size() > kKindAt && kPoints.find(shapes[kKindAt]) != kPoints.npos;
+  const bool hasEdges = shapes.size() > kKindAt && kPoints.find(shapes[kKindAt]) == kPoints.npos;
   const String encoding = EncodingOf(texts, Trim(named));
   const String options = NameAdded("GEOMETRY_NAME", "geom", texts.Header()) +
-                         (hasPoints ? "" : " -nlt PROMOTE_TO_MULTI") +
+                         (hasEdges ? " -nlt PROMOTE_TO_MULTI" : "") +
                          (encoding.empty() ? "" : " -oo ENCODING=" + encoding);
   return {Command(file, texts.Header(), options, source),
           encoding == "CP1252" ? "CP1252 is Western Europe's; Poland has CP1250, Japan CP932." : ""};
 }
 
+// Also its table alone.
 Offer ForShapefile(const path& file) {
+  const bool hasShapes = EqualNoCase(file.extension().native(), ".shp");
   const auto read = [](const path& part, const auto& take) {
     const ComPtr<IStream> stream = OpenFile(part.native());
     std::array<char, 64 << 10> piece;
     for (uint32_t size = 1; size > 0; take(std::string_view(piece.data(), size)))
       ThrowIfFailed(stream->Read(piece.data(), piece.size(), &size));
   };
-  return ForShapes(file, ReadBeginning(file), ListFolder(file.parent_path()), read, file, Typed(file));
+  return ForShapes(file, hasShapes ? ReadBeginning(file) : "", ListFolder(file.parent_path()), read, file, Typed(file));
 }
 
 Offer ForArchive(const path& file) {
@@ -228,7 +230,7 @@ void RefuseForeignData(const path& file, std::string_view json) {
 
   Offer offer;
   std::string_view promise = "This";
-  if (is({".shp"})) {
+  if (is({".shp", ".dbf"})) {
     offer = ForShapefile(file);
   } else if (is({".csv", ".tsv", ".txt"})) {
     offer = ForCsv(file);

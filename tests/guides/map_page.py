@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """map_page.py PROGRAM: opens samples/map.html in a browser: on a layer with more rows than it gets, on one that is
-not there, and on an empty one, where it clicks and asks the service what is there."""
+not there, on the service, and on an empty one, where it clicks and asks the service what is there."""
 import contextlib
 import functools
 import http.server
@@ -31,6 +31,12 @@ const wait = setInterval(() => {
 }, 50);
 </script>"""
 SECONDS = 60
+# By what stands behind the address of the service.
+SAID = {
+    "/0": "Not all are shown: zoom in.",
+    "/77": "Invalid Layer or Table ID: 77.",
+    "/": "The address of a layer ends in its number, as in /0.",
+}
 
 
 class Pages(http.server.SimpleHTTPRequestHandler):
@@ -98,11 +104,11 @@ def main(program):
         origin = f"http://localhost:{serve_pages(folder)}"
         service, layers = start_service(pathlib.Path(program).resolve(), folder, origin)
         try:
-            for layer, expected in {0: "Not all are shown: zoom in.", 77: "Invalid Layer or Table ID: 77."}.items():
-                with opened(f"{origin}/map.html?{urllib.parse.urlencode({'layer': f'{layers}/{layer}'})}", folder):
+            for layer, expected in SAID.items():
+                with opened(f"{origin}/map.html?{urllib.parse.urlencode({'layer': f'{layers}{layer}'})}", folder):
                     said = Pages.said.get(timeout=SECONDS)
                 if not said.endswith(expected):
-                    sys.exit(f"Of layer {layer} the page says: {said}")
+                    sys.exit(f"Of {layer} the page says: {said}")
             with opened(f"{origin}/map.html?{urllib.parse.urlencode({'layer': f'{layers}/90', 'click': 1})}", folder):
                 deadline = time.monotonic() + SECONDS
                 while not (found := find_kiosk(f"{layers}/90")) and time.monotonic() < deadline:

@@ -113,6 +113,7 @@ def play(stage, guide):
             printed, status = stage.run(argument)
             if status:
                 sys.exit(f"$ {argument}\n{printed}")
+            results.append(True)
         elif file:
             file.write_text(block)
             file = None
@@ -131,7 +132,7 @@ def main(program, guide):
             results = play(stage, pathlib.Path(guide).read_text())
         finally:
             stage.stop()
-    print(f"{sum(results)} of {len(results)} examples print what the guide says.")
+    print(f"{sum(results)} of {len(results)} steps do what the guide says.")
     return not all(results)
 
 

@@ -107,7 +107,7 @@ TEST_F(ForeignData, TextsOfAShapefileAreReadByTheirBytes) {
     if (*codePage == 0) std::filesystem::remove(own.Path() / "towns.cpg");
     const path archive = own.Path() / "packed.zip";
     Zip(archive, ListFolder(own.Path()));
-    for (const path& file : {shapes, archive}) {
+    for (const path& file : {shapes, table, archive}) {
       EXPECT_THAT(Gdal({"ogrinfo", "-q", "-al", Convert(file)}), HasSubstr(Format("name (String) = %s\n", read)));
       EXPECT_EQ(WhatIsSaidOf(file).find("CP1252 is Western Europe's") != String::npos, isGuess);
     }

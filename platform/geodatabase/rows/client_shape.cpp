@@ -93,7 +93,9 @@ void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how, IRow*
     if (!LiesOnGrid(vertex, grid)) Unfit("The geometry has an invalid coordinate.");
     hasPlace = hasPlace && HasPlace(vertex, world);
     if (needsZ && std::isnan(vertex.z) && std::isnan(how.defaultZ)) {
-      Unfit("The geometry needs z values. See enableZDefaults among the service's properties.");
+      Unfit(
+          "The geometry needs z values, as returnZ=true gives them. See enableZDefaults among the service's "
+          "properties.");
     }
   }
   if (!hasPlace && !IsAsStored(shape, stored)) RefusePlace(reference);
@@ -153,7 +155,9 @@ void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMa
   if (stored && (column.optionalZ || column.optionalM)) replaced = ReplacedShape(stored);
   const bool needsM = column.optionalM ? replaced.hasM : column.hasM;
   if (needsM && !shape.hasM && !how.insert && !how.allowNoM) {
-    Unfit("The geometry needs m values. See allowUpdateWithoutMValues among the service's properties.");
+    Unfit(
+        "The geometry needs m values, as returnM=true gives them. See allowUpdateWithoutMValues among the "
+        "service's properties.");
   }
   CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how, stored);
 }

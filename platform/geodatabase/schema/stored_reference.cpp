@@ -76,10 +76,11 @@ bool MayBeDegrees(SqliteConnection& connection, const DatasetEntry& entry) {
 // Numbers in metres, which nobody may take for longitudes.
 ComPtr<ISpatialReference> MissingReference(SqliteConnection& connection, const String& table) {
   const path file = sqlite3_db_filename(connection.Handle(), "main");
-  return UnreadableReference(UnknownReference()->Name(),
-                             Format("The file does not name that of '%s'. If you know it, this makes a file that does: "
-                                    "ogr2ogr -overwrite -a_srs EPSG:… new.gpkg %s %s",
-                                    table, ShellWord(file.filename().native()), ShellWord(table)));
+  return UnreadableReference(
+      UnknownReference()->Name(),
+      Format("The file does not name that of '%s'. If you know it, in its folder this makes one that does: "
+             "ogr2ogr -overwrite -a_srs EPSG:… new.gpkg %s %s",
+             table, ShellWord(file.filename().native()), ShellWord(table)));
 }
 
 }  // namespace

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "geodatabase/shapefile.h"
 
 namespace kelvo {
@@ -7,7 +9,8 @@ constexpr size_t kColumnsAt = 32, kColumnSize = 32, kNameSize = 11;
 
 // Where the records begin.
 size_t HeaderSize(std::string_view header) {
-  return static_cast<uint8_t>(header[8]) | static_cast<uint8_t>(header[9]) << 8;
+  const size_t stated = static_cast<uint8_t>(header[8]) | static_cast<uint8_t>(header[9]) << 8;
+  return std::max(stated, kColumnsAt);
 }
 
 }  // namespace
