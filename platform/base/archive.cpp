@@ -167,14 +167,14 @@ void Unzip(const path& archive, const path& folder, uint64_t limit) {
   }
 }
 
-std::vector<ArchivedFile> ListArchive(const path& archive) {
+std::vector<ArchivedFile> ListArchive(const path& archive, size_t beginningSize) {
   const Archive zip = OpenArchive(archive, ZIP_RDONLY);
   std::vector<ArchivedFile> files;
   for (zip_int64_t index = 0; index < zip_get_num_entries(zip.get(), 0); ++index) {
     const char* name = zip_get_name(zip.get(), index, ZIP_FL_ENC_GUESS);
     if (!name) FailWith(zip.get());
     if (std::string_view(name).ends_with('/')) continue;
-    String beginning(100, 0);
+    String beginning(beginningSize, 0);
     const zip_int64_t read = zip_fread(OpenArchived(zip.get(), index).get(), beginning.data(), beginning.size());
     beginning.resize(std::max<zip_int64_t>(read, 0));
     files.push_back({name, std::move(beginning)});

@@ -18,11 +18,10 @@ void Unzip(const path& archive, const path& folder, uint64_t limit);
 
 struct ArchivedFile {
   String name;
-  // Up to a hundred bytes.
   String beginning;
 };
-// Without its folders.
-std::vector<ArchivedFile> ListArchive(const path& archive);
+// Without its folders; of each file so many bytes.
+std::vector<ArchivedFile> ListArchive(const path& archive, size_t beginningSize);
 
 // Unpacks the file of that name, to be looked at piece by piece.
 void ReadArchived(const path& archive, const String& name, const std::function<void(std::string_view piece)>& take);

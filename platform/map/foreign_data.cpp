@@ -31,13 +31,17 @@ struct Offer {
   String command, note;
 };
 
-// Nearly all formats have the names of their columns there. Workbooks are packed: they may well have a `fid`.
+// Nearly all formats have the names of their columns there. Those of a workbook may also stand further behind: it
+// counts as one with a `fid`.
 String ReadBeginning(const path& file) {
   String bytes(64 << 10, 0);
   uint32_t read = 0;
   ThrowIfFailed(OpenFile(file.native())->Read(bytes.data(), static_cast<uint32_t>(bytes.size()), &read));
   bytes.resize(read);
-  return bytes.starts_with("PK") ? "fid" : bytes;
+  if (!bytes.starts_with("PK")) return bytes;
+  String unpacked = "fid";
+  for (const ArchivedFile& entry : ListArchive(file, 16 << 10)) unpacked += ' ' + entry.beginning;
+  return unpacked;
 }
 
 bool HasWord(std::string_view beginning, std::string_view word) {
@@ -127,7 +131,7 @@ Offer ForShapefile(const path& file) {
 
 Offer ForArchive(const path& file) {
   std::vector<path> parts;
-  std::vector<ArchivedFile> shapes = ListArchive(file);
+  std::vector<ArchivedFile> shapes = ListArchive(file, 100);
   for (const ArchivedFile& entry : shapes) parts.emplace_back(entry.name);
   std::erase_if(shapes,
                 [](const ArchivedFile& entry) { return !EqualNoCase(path(entry.name).extension().native(), ".shp"); });
