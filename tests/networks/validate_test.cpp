@@ -89,8 +89,9 @@ std::vector<Planted> PlantedFaults() { return {
      {"6 2 0 at 5.000 9.996", "6 4 0 at 30.000 0.000", "6 4 0 at 31.000 0.000"}},
     {"crossings and overlaps", "NoCrossing", "lines", nullptr,
      {Line({{0, 0}, {30, 0}}), Line({{5, -1}, {5, 1}, {6, 1}, {6, -1}}), Line({{10, 1}, {20, -kHair}}),
-      Line({{22, 3}, {22, kHair}, {25, 0}, {25, 3}}), Line({{30, 0}, {40, 0}}), Line({{2, 3}, {2, -kFault}})}, {},
-     {"7 1 2 at 5.000 0.000", "7 1 2 at 6.000 0.000", "7 1 4 length 3.000", "7 1 6 at 2.000 0.000"}},
+      Line({{22, 3}, {22, kHair}, {25, 0}, {25, 3}}), Line({{30, 0}, {40, 0}}), Line({{2, 3}, {2, -kFault}}),
+      Line({{50, 0}, {60, 0}}), Line({{52, kHair}, {58, kHair}})}, {},
+     {"7 1 2 at 5.000 0.000", "7 1 2 at 6.000 0.000", "7 1 4 length 3.000", "7 1 6 at 2.000 0.000", "7 7 8 length 6.000"}},
     {"a crossing soon after a long stretch that both share from their start", "NoCrossing", "lines", nullptr,
      {Line({{0, 0}, {10, 0}}), Line({{0, 0}, {8, 0}, {8, 3}, {9, 3}, {9, -3}})}, {},
      {"7 1 2 at 9.000 0.000", "7 1 2 length 8.000"}},
@@ -176,6 +177,17 @@ class Scatter {
   std::mt19937 m_random;
 };
 
+// Round all blocks of a town, with a corner every metre.
+Variant Street() {
+  std::vector<std::vector<Vertex>> rings = {{{-5, -5}, {85, -5}, {85, 85}, {-5, 85}}};
+  for (const double x : {0, 25, 55}) {
+    for (const double y : {0, 30, 50}) rings.push_back({{x, y}, {x, y + 15}, {x + 20, y + 15}, {x + 20, y}});
+  }
+  Shape street = ShapeOf(Polygon(rings));
+  Densify(&street, 1, 0);
+  return AsValue(street);
+}
+
 // Measures may differ by what lies within the tolerance.
 bool IsSameError(const String& one, const String& other) {
   const auto isSame = [](const String& a, const String& b) {
@@ -194,6 +206,7 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
   for (const auto& [table, count] : tables) {
     for (int i = 0; i < count; ++i) Insert(town.Open(table), {{"shape", scatter.For(table)}});
   }
+  Insert(town.Open("lots"), {{"shape", Street()}});
   for (int round = 0; round < 3; ++round) {
     for (const auto& [table, count] : tables) {
       Update(town.Open(table), 1 + scatter.Below(count), {{"shape", scatter.For(table)}});
@@ -209,6 +222,7 @@ TEST(Validate, PieceByPieceAfterEditsGivesTheErrorsOfAllAtOnce) {
   for (const auto& [table, count] : tables) {
     std::vector<Variant> shapes;
     for (int id = 1; id <= count; ++id) shapes.push_back(ValueOf(town.Open(table), id, "shape"));
+    if (table == std::string_view("lots")) shapes.push_back(Street());
     fresh.Add(table, shapes);
   }
   const std::vector<String> all = Validated(fresh.topology);

@@ -48,9 +48,10 @@ class ErrorRows {
   void DeleteMended(const Site& site, std::span<const Verdict> verdicts) {
     for (const Row& row : m_rows) {
       if (row.fate == Fate::Kept) continue;
+      // A pair is checked only where it meets in a dirty area.
       const auto wasChecked = [&](const Verdict& verdict) {
-        return verdict.rule.id == row.ruleId &&
-               (verdict.origins.Contains(row.fault.origin) || verdict.destinations.Contains(row.fault.destination));
+        return verdict.rule.id == row.ruleId && row.fault.destination == kNoFeature &&
+               verdict.origins.Contains(row.fault.origin);
       };
       if (row.fate == Fate::Twice || std::ranges::any_of(verdicts, wasChecked) || site.Judges(row.fault.shape)) {
         row.row->Delete();

@@ -50,15 +50,18 @@ const Layer& Neighbours(Site& site, const TopologyRule& rule) {
   return site.Around(OtherSide(rule), site.Dirty(OwnSide(rule)).bounds);
 }
 
-// Calls `find` once with each pair of neighbours of which one is dirty.
+// Where both come within the tolerance of each other's boxes.
+Envelope CommonBox(const Feature& a, const Feature& b, double tolerance) {
+  const Envelope one = a.bounds.Widened(tolerance), other = b.bounds.Widened(tolerance);
+  return {std::max(one.xMin, other.xMin), std::max(one.yMin, other.yMin), std::min(one.xMax, other.xMax),
+          std::min(one.yMax, other.yMax)};
+}
+
+// Calls `find` once with each pair of neighbours that meet where something is dirty: a street has all lots of a town
+// for neighbours.
 void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& origin, const Feature& destination)) {
   const Side own = OwnSide(verdict->rule), other = OtherSide(verdict->rule);
-  const DirtyFeatures &origins = site.Dirty(own), &destinations = site.Dirty(other);
-  verdict->origins = origins.ids;
-  verdict->destinations = destinations.ids;
-  verdict->bounds = origins.bounds;
-  verdict->bounds.Union(destinations.bounds);
-  const Layer &ownLayer = site.Around(own, verdict->bounds), &otherLayer = site.Around(other, verdict->bounds);
+  const Layer &ownLayer = site.Around(own, site.Bounds()), &otherLayer = site.Around(other, site.Bounds());
   const auto has = [](const Layer& layer, const Feature& feature) {
     return std::ranges::binary_search(layer.features, feature.id, {}, &Feature::id);
   };
@@ -66,26 +69,21 @@ void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& orig
     // Within one class a pair may fit the rule either way round.
     const bool isMirrored = own.classId == other.classId && origin.id >= destination.id && has(ownLayer, destination) &&
                             has(otherLayer, origin);
-    if (isMirrored) return;
+    if (isMirrored || !site.HasDirtyNear(CommonBox(origin, destination, site.Tolerance()))) return;
     CheckDeadline();
     for (Shape& shape : find(origin, destination)) {
-      verdict->faults.push_back({std::move(shape), origin.id, destination.id});
+      if (site.IsDirty(shape)) verdict->faults.push_back({std::move(shape), origin.id, destination.id});
     }
   };
-  for (const Feature* origin : origins.features) {
-    for (const Feature* near : otherLayer.Near(origin->bounds, site.Tolerance())) check(*origin, *near);
-  }
-  for (const Feature* destination : destinations.features) {
-    for (const Feature* near : ownLayer.Near(destination->bounds, site.Tolerance())) {
-      if (!origins.ids.Contains(near->id)) check(*near, *destination);
-    }
+  for (const Feature& origin : ownLayer.features) {
+    if (!site.HasDirtyNear(origin.bounds)) continue;
+    for (const Feature* near : otherLayer.Near(origin.bounds, site.Tolerance())) check(origin, *near);
   }
 }
 
 Shapes Overlaps(const Feature& a, const Feature& b) {
-  const double width = std::min(a.bounds.xMax, b.bounds.xMax) - std::max(a.bounds.xMin, b.bounds.xMin);
-  const double height = std::min(a.bounds.yMax, b.bounds.yMax) - std::max(a.bounds.yMin, b.bounds.yMin);
-  const bool boxesOverlap = std::min(width, height) > TolerancesOf(a.shape.reference).xy;
+  const Envelope common = CommonBox(a, b, 0);
+  const bool boxesOverlap = std::min(common.Width(), common.Height()) > TolerancesOf(a.shape.reference).xy;
   return a.floor == b.floor && boxesOverlap ? PiecesInside(a.shape, b.shape) : Shapes();
 }
 

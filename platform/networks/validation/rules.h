@@ -20,8 +20,8 @@ struct Fault {
 struct Verdict {
   TopologyRule rule;
   std::vector<Fault> faults;
-  // The features that were checked: they have no faults but these.
-  IdSet origins, destinations;
+  // The features that were checked each by itself: of what concerns them alone they have no faults but these.
+  IdSet origins;
   Envelope bounds;  // of those features and the faults
 };
 

@@ -95,6 +95,10 @@ Site::Site(IWorkspace* workspace, std::vector<Shape> areas)
   }
 }
 
+bool Site::HasDirtyNear(const Envelope& box) const {
+  return !m_index.Meeting(box, kNeighbourhood * m_tolerance).empty();
+}
+
 bool Site::Meets(const Shape& shape, double reach) const {
   const Envelope bounds = shape.Bounds();
   const std::vector<size_t> near = m_index.Meeting(bounds, reach);

@@ -50,7 +50,9 @@ class Site {
   double Tolerance() const { return m_tolerance; }
   // Of the dirty areas.
   const Envelope& Bounds() const { return m_bounds; }
-  // Whether a feature or a gap of that shape has to be checked.
+  // Whether what lies in that box may be dirty. It reaches a little further than the others.
+  bool HasDirtyNear(const Envelope& box) const;
+  // Whether a feature of that shape has to be checked, or an error to be written.
   bool IsDirty(const Shape& shape) const { return Meets(shape, 2 * m_tolerance); }
   // Whether an error of that shape would be found again, were it still there. Its reach is the shorter one, so that no
   // error is lost whose feature lies a hair further off.
