@@ -1,6 +1,7 @@
 // Synchronising a replica file that is edited with plain SQL.
 
 #include "base/caller.h"
+#include "com/error_info.h"
 #include "exchange/synced_service.h"
 #include "geodatabase/following.h"
 #include "geodatabase/versions.h"
@@ -308,7 +309,7 @@ TEST(FileSync, GoesOnAfterAnotherProgramHasSavedTheLayerOverItself) {
   EXPECT_THAT(copy.Rows("SELECT name, a FROM wells"), UnorderedElementsAre("Near|8", "Other|0"));
 }
 
-// As R and geopandas do, which call the shape "geom". `edit` is SQL for what they have read.
+// As R and geopandas do, which call the shape "geom" and forget what is unique. `edit` is SQL for what they have read.
 void SaveOver(const FieldCopy& copy, const String& table, std::string_view edit, std::vector<String> options = {}) {
   const TempFolder folder;
   const path read = folder.Path() / "read.gpkg";
@@ -317,7 +318,8 @@ void SaveOver(const FieldCopy& copy, const String& table, std::string_view edit,
   command.insert(command.end(), options.begin(), options.end());
   Gdal(command);
   RunInFile(read, edit);
-  Gdal({"ogr2ogr", "-update", "-overwrite", "-lco", "GEOMETRY_NAME=geom", copy.Path(), read, table});
+  Gdal({"ogr2ogr", "-update", "-overwrite", "-lco", "GEOMETRY_NAME=geom", "-nln", table, "-sql",
+        "SELECT * FROM " + QuoteName(table), copy.Path(), read});
 }
 
 TEST(FileSync, FindsTheEditsInALayerThatAnotherProgramHasSavedOverItself) {
@@ -412,6 +414,75 @@ TEST(FileSync, OfARefusedRowInALayerThatWasSavedOverItselfKeepsOnlyTheEdits) {
   EXPECT_THAT(copy.Rows("SELECT * FROM kelvo_change"), IsEmpty());
 }
 
+TEST(FileSync, TakesNoRowUnderTheIdOfAnotherOnceItsLayerWasSavedOverItself) {
+  WellField data(kPerLayer);
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  const char* const split = "INSERT INTO wells(name, a, global_id) SELECT 'Half', 9, global_id FROM wells WHERE a = 1";
+  // As older versions made it.
+  copy.Run("UPDATE kelvo_need SET sql = replace(sql, 'CREATE UNIQUE INDEX', 'CREATE INDEX')");
+  SaveOver(copy, "wells", "");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  copy.Run(split);
+  EXPECT_THAT(service.Synchronize(copy), ElementsAre(HasSubstr("Duplicate row.")));
+  EXPECT_THAT(Rows(data.wells, "name", "b = 2"), ElementsAre("Near", "Other", "Far"));
+
+  // The way out that the refusal names.
+  SaveOver(copy, "wells", "");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name, a"), ElementsAre("Near|1", "Other|0", "Unshown|1", "Far|1", "Half|9"));
+  EXPECT_ANY_THROW(copy.Run(split));
+}
+
+TEST(FileSync, AnAttachmentMovesToAnotherRow) {
+  for (const Registration history : {kPerLayer, Registration::BranchVersioned}) {
+    SCOPED_TRACE(static_cast<int>(history));
+    WellField data(history);
+    SyncedService service(data);
+    FieldCopy copy = service.TakeOffline(), colleague = service.TakeOffline();
+    const auto move = [](std::string_view to) {
+      return Format(
+          "UPDATE wells_attachments SET parent_global_id = (SELECT global_id FROM wells WHERE name = %s) "
+          "WHERE name = 'Near.png';",
+          QuoteText(to));
+    };
+    const auto places = [](const FieldCopy& file) {
+      return file.Rows(
+          "SELECT w.name FROM wells_attachments f JOIN wells w ON w.object_id = f.parent_object_id AND "
+          "w.global_id = f.parent_global_id WHERE f.name = 'Near.png'");
+    };
+    // The place was surveyed twice.
+    copy.Run(move("Other") + "DELETE FROM wells WHERE name = 'Near'");
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_THAT(data.Sql("SELECT parent_object_id FROM wells_attachments WHERE name = 'Near.png'"), ElementsAre("2"));
+    service.Synchronize(colleague);
+    for (const FieldCopy* each : {&copy, &colleague}) EXPECT_THAT(places(*each), ElementsAre("Other"));
+
+    // The office has deleted the new place.
+    const int64_t gone = data.AddWell("Gone", 5, 1, 2, "ada");
+    service.Synchronize(copy);
+    Delete(data.wells, gone);
+    copy.Run(move("Gone"));
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_THAT(places(copy), ElementsAre("Other"));
+  }
+}
+
+TEST(FileSync, ARowStaysAsLongAsItsAttachmentCannotMoveAway) {
+  WellField data(kPerLayer);
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline();
+  copy.Run(AddWell(1, "New") + "UPDATE wells SET a = 'many' WHERE name = 'New';" +
+           Format("UPDATE wells_attachments SET parent_global_id = %s WHERE name = 'Near.png';", Quoted(1)) +
+           "DELETE FROM wells WHERE name = 'Near'");
+  EXPECT_EQ(service.Synchronize(copy).size(), 3u);
+  EXPECT_THAT(Rows(data.wells, "name", "name IN ('Near', 'New')"), ElementsAre("Near"));
+  copy.Run("UPDATE wells SET a = 3 WHERE name = 'New'");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name", "name IN ('Near', 'New')"), ElementsAre("New"));
+  EXPECT_THAT(data.Sql("SELECT parent_global_id FROM wells_attachments WHERE name = 'Near.png'"), ElementsAre(Id(1)));
+}
+
 TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
   WellField data;
   SyncedService service(data);
@@ -422,6 +493,7 @@ TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
            "ALTER TABLE wells RENAME TO old",
            "DROP TABLE wells; DELETE FROM gpkg_contents WHERE table_name = 'wells'; "
            "DELETE FROM gpkg_geometry_columns WHERE table_name = 'wells'",
+           "ALTER TABLE wells DROP COLUMN editor",
        }) {
     SCOPED_TRACE(sql);
     FieldCopy copy = service.TakeOffline();
@@ -432,17 +504,26 @@ TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
     copy.Run("UPDATE wells SET a = a + 1 WHERE name = 'Near'");
     EXPECT_THAT(service.Synchronize(copy), IsEmpty());
   }
-  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("4"));
+  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("5"));
+}
+
+TEST(FileSync, NamesTheColumnWithoutWhichACopyCannotGoOn) {
+  WellField data;
+  SyncedService service(data);
+  const auto failure = [](FieldCopy& copy) {
+    const HRESULT made = Guarded([&] { copy.MakeUpload(); });
+    return Failed(made) ? TakeErrorInfo().value().description : "none";
+  };
+  FieldCopy copy = service.TakeOffline();
+  copy.Run("ALTER TABLE wells RENAME COLUMN a TO depth; UPDATE wells SET depth = 7 WHERE name = 'Near'");
+  EXPECT_THAT(failure(copy), HasSubstr("wells has no column a any more. Give it that name again."));
+  copy.Run("ALTER TABLE wells RENAME COLUMN depth TO a");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("7"));
 
   // Without their ids all rows would be new ones.
-  FieldCopy copy = service.TakeOffline();
   SaveOver(copy, "wells", "", {"-select", "name"});
-  try {
-    copy.MakeUpload();
-    ADD_FAILURE();
-  } catch (const HResultError& failure) {
-    EXPECT_THAT(failure.what(), HasSubstr("wells lacks its column global_id"));
-  }
+  EXPECT_THAT(failure(copy), HasSubstr("wells lacks its column global_id"));
 }
 
 TEST(FileSync, FillsInTheSizeOfAFileThatIsAttachedWithSql) {

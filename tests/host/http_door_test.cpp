@@ -146,7 +146,9 @@ TEST_F(DoorTest, UploadsBelongToTheirServiceAndNeedTheCapability) {
   EXPECT_EQ(client.Get(kProbe).body, "[1]");
 
   EXPECT_EQ(client.Get("/rest/services/other/Probe").status, 400);
-  EXPECT_EQ(client.PostFile("/rest/services/town/Sibling/uploads/upload", file).status, 403);
+  const HttpResult refused = client.PostFile("/rest/services/town/Sibling/uploads/upload", file);
+  EXPECT_EQ(refused.status, 403);
+  EXPECT_EQ(refused.At("error/details/0"), "The service lacks the capability Uploads.");
   EXPECT_EQ(client.PostFile("/rest/services/town/Sibling/uploads/upload?token=r", file).status, 200);
   EXPECT_EQ(client.Post(kProbe + "/uploads/upload", {{"file", R"({"uploadedFilePath":")" + Town().map + "\"}"}}).status,
             400);

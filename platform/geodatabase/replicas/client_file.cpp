@@ -71,6 +71,13 @@ CREATE TEMP TABLE kelvo_check(mine CONSTRAINT "This download is for another repl
 INSERT INTO kelvo_check(mine) VALUES(EXISTS (SELECT 1 FROM main.kelvo_delta WHERE replica = $replica));
 )";
 
+// Older copies would take a row under the id of another once a layer was saved over itself; the oldest have no such
+// table.
+constexpr std::string_view kMakeIdsUnique = R"(CREATE TABLE IF NOT EXISTS main.kelvo_need(sql TEXT);
+UPDATE main.kelvo_need SET sql = replace(sql, 'CREATE INDEX', 'CREATE UNIQUE INDEX')
+  WHERE instr(sql, 'CREATE INDEX');
+)";
+
 constexpr std::string_view kForget = R"(DELETE FROM main.kelvo_change WHERE table_id = $id AND n <= $last
   AND global_id NOT IN (SELECT r.global_id FROM delta.kelvo_delta_result r JOIN delta.kelvo_delta_table t
     ON t.id = r.table_id WHERE t.name = $name AND r.object_id < 0)$waiting;
@@ -394,7 +401,7 @@ String DownloadScript(const Replica& replica, std::span<const ScriptTable> table
     script += CheckAndForget(replica, table);
     if (!table.kinds.empty()) script += DropSpatialIndexOf(*table.share);
   }
-  script += String(kHoldLog) + named.Script(moment);
+  script += String(kMakeIdsUnique) + String(kHoldLog) + named.Script(moment);
   // The rows that errors name are there before them.
   for (const bool isError : {false, true}) {
     for (const ScriptTable& table : tables) {

@@ -69,6 +69,8 @@ struct UploadOutcome {
   std::set<String> refusedAdds;
   std::set<String> waitingAdds;     // until other rows are written
   std::map<String, String> newIds;  // of rows that came under the id of somebody else's
+  // Of attachments whose new row waits or was refused, those that they hang on: deleted, these would take them along.
+  std::map<String, String> held;
 };
 
 // Inside the unit of work. With `serverWins` edits of contested rows are dropped. `reference` is that of shapes whose

@@ -1,5 +1,6 @@
 #include "geodatabase/replicas/saved_tables.h"
 
+#include "geodatabase/replicas/sent_rows.h"
 #include "geodatabase/schema/column_types.h"
 #include "geodatabase/schema/global_ids.h"
 
@@ -9,20 +10,24 @@ namespace {
 // kelvo_need has what each table needs, in this order. Where it `lacks` a column, it gets that, or its column of shapes
 // that name. SQLite checks every trigger when a column is renamed, and knows no function of those that keep a spatial
 // index. A view that read a pragma would keep our own service from changing any table of the file; so the definition is
-// searched for the names, with quotes and without. There a type that ends its column or has a length is none.
+// searched for the names, with quotes and without. There a type that ends its column or has a length is none. What a
+// table lacks that has kept its triggers was `renamed`.
 constexpr std::string_view kViews = R"(
 ALTER TABLE kelvo_delta RENAME TO kelvo_client;
 CREATE TABLE kelvo_delta_whole(table_id INTEGER, lacked TEXT);
-CREATE TABLE kelvo_need(table_id INTEGER, name TEXT COLLATE NOCASE, lacks TEXT, sql TEXT, renaming TEXT);
+CREATE TABLE kelvo_need(table_id INTEGER, name TEXT COLLATE NOCASE, lacks TEXT, sql TEXT, renaming TEXT,
+  renamed TEXT);
 CREATE VIEW kelvo_delta AS SELECT replica, server_gen, sibling_gen, direction, target, ifnull((
   WITH mending(place, sql) AS (
-    SELECT n.rowid, coalesce(replace(n.renaming, '<shape>', replace(g.column_name, '"', '""')), n.sql) FROM kelvo_need n
+    SELECT n.rowid, iif(kept.name NOT NULL, n.renamed,
+      coalesce(replace(n.renaming, '<shape>', replace(g.column_name, '"', '""')), n.sql))
+    FROM kelvo_need n
+    LEFT JOIN sqlite_master kept ON kept.type = 'trigger' AND n.name = kept.tbl_name
+      AND kept.name = 'kelvo_log_' || n.table_id || '_update'
     LEFT JOIN sqlite_master t ON t.type = 'table' AND n.name = t.name
     LEFT JOIN gpkg_geometry_columns g ON n.name = g.table_name
-    WHERE ('kelvo_log_' || n.table_id || '_update ' || n.name) COLLATE NOCASE NOT IN (
-      SELECT name || ' ' || tbl_name FROM sqlite_master WHERE type = 'trigger')
-    AND (n.lacks IS NULL OR instr(lower(t.sql), n.lacks) = 0 AND instr(
-      replace(replace(replace(lower(t.sql), char(10), ' '), '(', '( '), ',', ', '), ' ' || trim(n.lacks, '"') || ' ') = 0))
+    WHERE iif(n.lacks IS NULL, kept.name IS NULL, instr(lower(t.sql), lower(n.lacks)) = 0 AND instr(replace(replace(
+      replace(lower(t.sql), char(10), ' '), '(', '( '), ',', ', '), ' ' || trim(lower(n.lacks), '"') || ' ') = 0))
   SELECT 'BEGIN IMMEDIATE;' || char(10) || group_concat(sql, '') || 'COMMIT;' || char(10) FROM (
     SELECT 0 AS place, printf('DROP %s "%w";%s', type, name, char(10)) AS sql FROM sqlite_master
       WHERE name LIKE 'rtree@_%' ESCAPE '@' AND (type = 'trigger' OR sql LIKE 'CREATE VIRTUAL%')
@@ -44,8 +49,7 @@ INSERT INTO kelvo_delta_whole VALUES($id, $field);
 DELETE FROM kelvo_change WHERE table_id = $id AND field = $field;
 )";
 
-// Without its ids the server would take all rows for new ones.
-constexpr std::string_view kNoGlobalIds = R"(CREATE TEMP TABLE kelvo_check(has CONSTRAINT $words CHECK (has));
+constexpr std::string_view kStop = R"(CREATE TEMP TABLE kelvo_check(has CONSTRAINT $words CHECK (has));
 INSERT INTO kelvo_check VALUES(0);
 )";
 
@@ -57,11 +61,12 @@ UPDATE gpkg_contents AS c SET data_type = 'features', srs_id = g.srs_id FROM gpk
   WHERE c.table_name = $name COLLATE NOCASE AND g.table_name = $name COLLATE NOCASE;
 )";
 
-// A row that was copied may have the id of the first.
+// A row that was copied may have the id of the first. Other programs give the next copy an id of its own only where the
+// column is unique.
 constexpr std::string_view kRows = R"(UPDATE $T SET $g = NULL
   WHERE rowid NOT IN (SELECT min(rowid) FROM $T GROUP BY upper(trim($g, '{}')));
 $ids;
-CREATE INDEX IF NOT EXISTS $index ON $T($g);
+CREATE UNIQUE INDEX IF NOT EXISTS $index ON $T($g);
 $triggers
 INSERT INTO kelvo_delta_whole VALUES($id, NULL);
 INSERT INTO kelvo_change SELECT NULL, $id, $g, '*' FROM $T;
@@ -78,9 +83,12 @@ struct Needs {
   }
 
   void Add(std::string_view sql, std::optional<std::string_view> lacks = {},
-           std::optional<std::string_view> renaming = {}) const {
-    connection.Execute("INSERT INTO kelvo_need VALUES(?, ?, lower(?), ?, ?)", id, share.name, lacks, sql, renaming);
+           std::optional<std::string_view> renaming = {}, std::optional<std::string_view> renamed = {}) const {
+    connection.Execute("INSERT INTO kelvo_need VALUES(?, ?, ?, ?, ?, ?)", id, share.name, lacks, sql, renaming,
+                       renamed);
   }
+
+  String StopWith(std::string_view words) const { return Fill(kStop, {{"words", QuoteName(words)}}); }
 
   void AddTable() const {
     const String definition = *connection.QueryValue<String>(
@@ -90,18 +98,24 @@ struct Needs {
 
   void AddColumn(const Field& field) const {
     const String column = QuoteName(field.name);
+    // What was entered since stands in the renamed one. SQLite lets nobody drop a column whose edits are noted.
+    const String renamed =
+        StopWith(Format("%s has no column %s any more. Give it that name again.", share.name, field.name));
     if (field.type == FieldType::GlobalID) {
-      const String words = Format(
-          "%s lacks its column %s, by which the server knows its rows. Save it with that column; or drop it, and it "
-          "comes back.",
-          share.name, field.name);
-      return Add(Fill(kNoGlobalIds, {{"words", QuoteName(words)}}), column);
+      // Without its ids the server would take all rows for new ones.
+      const String lost = StopWith(
+          Format("%s lacks its column %s, by which the server knows its rows. Save it with that column; or drop it, "
+                 "and it comes back.",
+                 share.name, field.name));
+      return Add(lost, column, {}, renamed);
     }
     std::optional<String> renaming;
     if (field.type == FieldType::Geometry)
       renaming = Fill("ALTER TABLE $T RENAME COLUMN \"<shape>\" TO $column;\n", {{"column", column}});
-    Add(Fill(kColumn, {{"column", column}, {"type", schema::ColumnType(field)}, {"field", QuoteText(field.name)}}),
-        column, renaming);
+    const String anew =
+        Fill(kColumn, {{"column", column}, {"type", schema::ColumnType(field)}, {"field", QuoteText(field.name)}});
+    const bool isEntered = TakesValues(share, share.Info().fields.Find(field.name));
+    Add(anew, column, renaming, isEntered ? renamed : anew);
   }
 
   void AddRows() const {

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <ranges>
+#include <unordered_set>
 
 #include "base/property_set.h"
 #include "com/error_info.h"
@@ -19,6 +21,11 @@ namespace kelvo::replicas {
 namespace {
 
 using Values = std::vector<SentRow::Value>;
+
+// In older copies a layer that was saved over itself takes a row under the id of another.
+constexpr std::string_view kDuplicateRow =
+    "Duplicate row. The copy has two with this global id. Delete one of them; or save the layer over itself once more, "
+    "which gives it an id of its own.";
 
 // What is wrong with one row; any other failure ends the upload.
 struct Refusal {
@@ -77,9 +84,12 @@ class TableUpload {
 
   void Apply(Change kind) {
     m_meant.Prepare(kind);
+    std::unordered_set<String> seen;
     SentRows rows(m_delta, m_share, kind, m_reference);
     for (SentRow row; rows.Next(&row);) {
       if (!row.flaw && !row.former.empty()) m_meant.Identify(&row);
+      const bool isSecond = kind != Change::Delete && !row.globalId.empty() && !seen.insert(row.globalId).second;
+      if (isSecond && !row.flaw) row.flaw = RefusalOf(kind, kDuplicateRow);
       // Before it is asked what has become of the insert.
       if (const auto known = m_newIds.find(row.globalId); kind == Change::Update && known != m_newIds.end()) {
         row.former = std::exchange(row.globalId, known->second);
@@ -267,12 +277,11 @@ class TableUpload {
     m_outcome.summary.events |= uint64_t{1} << (HoldsAttachments() ? kFirstOfAttachments + bit : bit);
   }
 
-  static void Judge(HRESULT result, Change kind, EditError error = {}) {
+  static void Judge(HRESULT result, Change kind, EditError error = {}, bool mayPass = false) {
     if (Succeeded(result)) return;
     if (!IsFaultOfRow(result)) ThrowIfFailed(result);
     if (error.code == 0) error = RefusalOf(kind, ErrorInfoText(TakeErrorInfo().value_or(ErrorInfo())));
-    const bool isTaken = error.text.find("UNIQUE constraint failed") != String::npos;
-    throw Refusal{std::move(error), isTaken};
+    throw Refusal{std::move(error), mayPass};
   }
 
   // To attach or detach is to change the row that it is done to, and a delete of that row takes its attachments along.
@@ -371,7 +380,16 @@ class TableUpload {
     if (HoldsAttachments()) CompleteAttachment(row, owner);
     std::optional<AtomicChange> undo;
     if (!HoldsAttachments() && EnforcesDefinition()) undo.emplace(m_store).Start();
-    Judge(Guarded([&] { row->Store(); }), kind);
+    bool isTaken = false;
+    const HRESULT stored = Guarded([&] {
+      try {
+        row->Store();
+      } catch (const ValueIsTaken&) {
+        isTaken = true;
+        throw;
+      }
+    });
+    Judge(stored, kind, {}, isTaken);
     if (undo) {
       CheckDefinition(row);
       undo->Commit();
@@ -412,11 +430,13 @@ class TableUpload {
   }
 
   // An attachment of a row that was refused stays with the client, as that row does.
+  void CheckIsNotToCome(const Variant& parent) const {
+    if (m_outcome.waitingAdds.contains(parent.AsText())) throw Refusal{.mayPass = true};
+    if (m_outcome.refusedAdds.contains(parent.AsText())) throw Refusal{ErrorOf(EditErrorKind::ParentGlobalIdMissing)};
+  }
+
   void DropOrRefuse(const SentRow& sent, IRow* parent, const Variant& key) {
-    if (!parent && m_outcome.waitingAdds.contains(key.AsText())) throw Refusal{.mayPass = true};
-    if (!parent && m_outcome.refusedAdds.contains(key.AsText())) {
-      throw Refusal{ErrorOf(EditErrorKind::ParentGlobalIdMissing)};
-    }
+    if (!parent) CheckIsNotToCome(key);
     Drop(sent);
   }
 
@@ -505,22 +525,36 @@ class TableUpload {
     if (row && !m_own.added.Contains(row->Id())) Revise(sent, row);
   }
 
-  // False when the edit is dropped. Attachments stay with their row.
+  // False when the edit is dropped.
   bool Revise(SentRow& sent, IRow* row) {
-    const ComPtr<IRow> owner = OwnerOf(row);
-    std::erase_if(sent.values, [&](const SentRow::Value& value) {
-      const bool isFixed = HoldsAttachments() && value.field == m_share.links[0].own;
-      if (isFixed && !Holds(row, value)) m_own.toCorrect.insert(sent.globalId);
-      return isFixed || Holds(row, value);
-    });
+    ComPtr<IRow> owner = OwnerOf(row);
+    std::erase_if(sent.values, [&](const SentRow::Value& value) { return Holds(row, value); });
     const bool mayTouch = MayTouch(owner, Change::Update);
     if (!mayTouch || (!sent.values.empty() && LosesConflict(row))) {
       Drop(sent);
       return false;
     }
     m_own.uploaded.Add(row->Id());
+    if (HoldsAttachments()) owner = Move(&sent, row, owner);
     if (!sent.values.empty()) WriteChanges(sent, row, owner);
     return true;
+  }
+
+  // Gives the row that an attachment hangs on from now on. Where that is gone, or not for the caller to change, it
+  // stays.
+  ComPtr<IRow> Move(SentRow* sent, IRow* row, IRow* owner) {
+    const auto key = std::ranges::find(sent->values, m_share.links[0].own, &SentRow::Value::field);
+    if (key == sent->values.end()) return owner;
+    CheckDefinition(owner);
+    const ComPtr<IRow> next = ParentWith(key->value);
+    m_outcome.held[sent->globalId] = row->GetValue(key->field).AsText();
+    if (!next) CheckIsNotToCome(key->value);
+    m_outcome.held.erase(sent->globalId);
+    // The copy still has the object id of the other row.
+    m_own.toCorrect.insert(sent->globalId);
+    if (MayTouch(next, Change::Update)) return next;
+    sent->values.erase(key);
+    return owner;
   }
 
   void WriteChanges(SentRow& sent, IRow* row, IRow* owner) {
@@ -551,6 +585,8 @@ class TableUpload {
       if (!MayTouch(owner, Change::Delete) || LosesConflict(row)) return Drop(sent);
       CheckKindIsAllowed(Change::Delete);
       CheckDefinition(owner);
+      if (std::ranges::count(std::views::values(m_outcome.held), sent.globalId) > 0)
+        throw Refusal{RefusalOf(Change::Delete, "Its attachment cannot move to another row yet."), true};
       Judge(Guarded([&] { row->Delete(); }), Change::Delete);
       NoteEvent(Change::Delete);
     }

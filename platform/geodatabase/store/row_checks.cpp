@@ -78,6 +78,14 @@ void FailRow(HRESULT code, std::string_view text) {
   Fail(code);
 }
 
+void FailTaken(std::string_view text) {
+  try {
+    FailRow(E_FIELD_VALUE, text);
+  } catch (HResultError& refusal) {
+    throw ValueIsTaken(std::move(refusal));
+  }
+}
+
 bool IsFaultOfRow(HRESULT failure) {
   return failure != E_DATABASE && failure != E_DATA_LOCKED && failure != E_OUTOFMEMORY && failure != E_ABORT &&
          failure != E_LOCK_CONFLICT;

@@ -7,6 +7,11 @@ namespace kelvo {
 
 // Fail, with the label of a row that was refused on its way into a table.
 [[noreturn]] void FailRow(HRESULT code, std::string_view text);
+// A row has a unique value that another has, which may still give it up. The code is E_FIELD_VALUE.
+struct ValueIsTaken : HResultError {
+  explicit ValueIsTaken(HResultError refusal) : HResultError(std::move(refusal)) {}
+};
+[[noreturn]] void FailTaken(std::string_view text);
 // Whether a row was refused for what it holds; any other failure of a write ends the whole edit.
 bool IsFaultOfRow(HRESULT failure);
 // E_INVALID_GEOMETRY for stored bytes that cannot be read.

@@ -1,5 +1,7 @@
 #include "geodatabase/store/row_writer.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 
 #include "base/deadline.h"
@@ -174,7 +176,7 @@ class RowWriter {
       while (rows->Next()) {
         const int64_t other = rows->Integer(0);
         if (other != id && !exchanging.contains({Info().id, other}))
-          FailRow(E_FIELD_VALUE, "UNIQUE constraint failed: " + key.columns);
+          FailTaken("UNIQUE constraint failed: " + key.columns);
       }
     }
   }
@@ -222,6 +224,8 @@ class RowWriter {
     try {
       statement->Run();
     } catch (const HResultError& failure) {
+      const int reason = sqlite3_extended_errcode(m_store.Connection().Handle());
+      if (reason == SQLITE_CONSTRAINT_UNIQUE || reason == SQLITE_CONSTRAINT_PRIMARYKEY) FailTaken(failure.text);
       if (failure.code == E_FIELD_VALUE) FailRow(failure.code, failure.text);
       throw;
     }

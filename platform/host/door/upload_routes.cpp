@@ -19,8 +19,10 @@ using UploadCall = ServerCall<const ExtensionDefinition>;
 void Admit(UploadCall& call) {
   const Caller& caller = CurrentCaller();
   if (caller.isOwner) return;  // He may append to any service, and for that he needs a file.
-  if (!HasCapability(*call.server.capabilities, call.route.rule.word))
-    Fail(AnswerError(call.response, RestErrorKind::CapabilityError));
+  if (const std::string_view word = call.route.rule.word; !HasCapability(*call.server.capabilities, word)) {
+    const String detail = Format("The service lacks the capability %s.", word);
+    Fail(AnswerError(call.response, RestErrorKind::CapabilityError, {}, {.details = {detail}}));
+  }
   const bool mayUpload = !caller.hasPrivileges || caller.mayEdit || caller.mayEditFully;
   if (!mayUpload) Fail(AnswerError(call.response, RestErrorKind::PrivilegesError));
 }
