@@ -1,10 +1,10 @@
-#include <malloc.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
 
 #include "base/errors.h"
+#include "base/large_text.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "com/error_info.h"
@@ -113,13 +113,6 @@ int Prepare(std::span<char* const> files) {
   if (files.size() != 2) return Complain(Refuse(E_INVALIDARG, "Name the data and the plan."), kWrongUse);
   const HRESULT result = Guarded([&] { RunPrepare(files[0], files[1]); });
   return Failed(result) ? Complain(result, kFailed) : 0;
-}
-
-// Left alone, the allocator raises the first limit with each large block that is freed, keeps what follows in its
-// pools, and never gives it back: after thirty requests of 30 MB these held 2 GB.
-void GiveLargeBlocksBack() {
-  mallopt(M_MMAP_THRESHOLD, 1 << 20);
-  mallopt(M_TRIM_THRESHOLD, 2 << 20);
 }
 
 int Run(std::span<char* const> arguments) {
