@@ -24,10 +24,6 @@ bool IsVersioned(Registration registration);
 // Whether "what changed since" can be told by global id: what change tracking and replicas need.
 bool IsChangeTracked(const TableInfo& info);
 
-// Registers a class together with its attachment and relationship tables; their history begins with their present rows.
-// E_INVALIDARG: the class has another kind of history, or branches and traditional versions would share the file.
-void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration);
-
 // The same dataset in a version (name, GUID text, or empty for the one it is in) at a moment (0 or less: now). Gives
 // `table` itself when nothing differs. E_NO_SUCH_VERSION; E_HISTORY_MISSING when no history reaches back that far.
 ComPtr<ITable> OpenTableAt(ITable* table, std::string_view version, Moment moment);

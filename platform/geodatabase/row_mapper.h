@@ -26,8 +26,6 @@ struct RowMapping {
   GeometryType geometryType = GeometryType::Any;  // counts for a class that takes any kind of shape
   ComPtr<ISpatialReference> reference;            // of shapes that come without one; null for the class's
   double defaultZ = 0;                            // NaN: shapes for a class with z must bring their own
-  String user;                                    // for the tracking fields; empty: the caller
-  Date time = 0;                                  // for the tracking fields; 0: the time of the operation
   // Of the class's fields, for what is written.
   std::vector<DateWay> dates;
   bool insert = false, skipShape = false;

@@ -9,8 +9,8 @@
 // The classes that this library serves. A folder adds its own:
 //
 //   constexpr ObjectMapEntry kClasses[] = {
-//       EntryOf<GraphicOrvane>(kGraphicOrvaneClass),
-//       EntryOf<GraphicFeatureLayer, TableState::Table>(kDataObjectTableClass),
+//       EntryOf<LayerObject>(kGraphicFeatureLayerClass),
+//       EntryOf<LayerObject, OrvaneLayerType::Table>(kDataObjectTableClass),
 //   };
 //   const ObjectMapRegistration kRegistration(kClasses);
 namespace orvane {

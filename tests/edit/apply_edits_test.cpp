@@ -352,23 +352,25 @@ TEST(ServiceApplyEdits, SplitsAllOrNone) {
   const auto plots = data.Create(Class("plots").Polygons());
   Insert(plots, {{"shape", Box(0, 0, 10, 10)}});
   TestService service(data);
-  const auto split = [&](std::vector<int64_t> ids, bool rollback) {
+  TestService withoutDelete(data, {.capabilities = "Query,Create,Update"});
+  const auto split = [&](std::vector<int64_t> ids, bool rollback, TestService& asked) {
     std::vector<String> splits;
     for (const int64_t id : ids) {
       splits.push_back(
           Format(R"({"objectId": %d, "geometry": {"type": "LineString", "coordinates": [[4, -1], [4, 11]]}})", id));
     }
-    return service.Ask("", "applyEdits",
-                       Format(R"({"edits": [{"id": 0, "splits": [%s]}], "rollbackOnFailure": %s})", Join(splits, ","),
-                              rollback ? "true" : "false"));
+    return asked.Ask("", "applyEdits",
+                     Format(R"({"edits": [{"id": 0, "splits": [%s]}], "rollbackOnFailure": %s})", Join(splits, ","),
+                            rollback ? "true" : "false"));
   };
-  EXPECT_THAT(split({1}, false).body, HasSubstr("Split operation requires"));
+  EXPECT_THAT(split({1}, false, service).body, HasSubstr("Split operation requires"));
+  EXPECT_THAT(split({1}, true, withoutDelete).body, HasSubstr("Insufficient capabilities for splits."));
   // The second is 1 in 32 bits.
-  EXPECT_THAT(split({1, 4294967297}, true).body, HasSubstr("\"Object 4294967297 does not exist"));
+  EXPECT_THAT(split({1, 4294967297}, true, service).body, HasSubstr("\"Object 4294967297 does not exist"));
   EXPECT_THAT(Rows(plots, "object_id"), ElementsAre("1"));
-  EXPECT_EQ(split({1}, true).body, R"([{"id":0,"splitResults":[{"objectId":1,"results":[1,2]}]}])");
+  EXPECT_EQ(split({1}, true, service).body, R"([{"id":0,"splitResults":[{"objectId":1,"results":[1,2]}]}])");
   // Now both lie beside the line.
-  const Answer beside = split({2, 1}, true);
+  const Answer beside = split({2, 1}, true, service);
   EXPECT_EQ(beside.status, 400);
   EXPECT_EQ(beside.Error(), "Object 2: The cutter does not divide the geometry.");
   EXPECT_EQ(service

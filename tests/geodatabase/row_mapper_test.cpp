@@ -8,6 +8,7 @@
 #include "geodatabase/schema/contingent_values.pb.h"
 #include "geometry/geometry.h"
 #include "support/geodatabase.h"
+#include "version_helpers.h"
 
 namespace kelvo::test {
 namespace {
@@ -75,7 +76,7 @@ TEST_F(Mapper, RefusesWithTheFieldsName) {
 TEST_F(Mapper, OneRowObjectServesAllInsertsWithoutCarryingOver) {
   RowMapping how;
   how.insert = true;
-  how.user = "ada";
+  const As ada("ada");
   RowMapper mapper;
   ASSERT_OK(mapper.Init(pipes, how));
   const ComPtr<IRow> row = pipes->CreateRow();
@@ -94,7 +95,7 @@ TEST_F(Mapper, OneRowObjectServesAllInsertsWithoutCarryingOver) {
 TEST_F(Mapper, AnUpdateTouchesOnlyWhatIsGivenAndPublished) {
   Insert(pipes, {{"kind", 2}, {"name", "a"}, {"bore", 300}, {"note", "secret"}, {"creator", "ada"}});
   RowMapping how;
-  how.user = "bram";
+  const As bram("bram");
   for (const char* name : {"name", "bore", "kind"})
     how.published.Add(pipes->Info()->fields[pipes->Info()->fields.Find(name)]);
   EXPECT_THAT(Edit(pipes, how, 1, {{"bore", 20}}), HasSubstr("mains"));

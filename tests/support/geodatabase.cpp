@@ -335,6 +335,13 @@ String ShapeLiteral(const Variant& shape, int32_t srsId) {
   return "X'" + EncodeHex(bytes) + "'";
 }
 
+void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
+  const ComPtr<ITable> changed = workspace->OpenTable(table);
+  TableInfo wanted = *changed->Info();
+  wanted.registration = registration;
+  workspace->ChangeClass(changed, wanted);
+}
+
 int64_t Insert(ITable* table, const Values& values) {
   const ComPtr<IRow> row = table->CreateRow();
   Put(row, values);

@@ -145,6 +145,9 @@ String ForeignFeatures(std::string_view name, std::string_view geometryType, std
 // A shape as an SQL literal for such a column.
 String ShapeLiteral(const Variant& shape, int32_t srsId = 4326);
 
+// As a plan does it for a table that is there.
+void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration);
+
 // Both write read-only fields too. Insert gives the object id.
 int64_t Insert(ITable* table, const Values& values);
 void Update(ITable* table, int64_t id, const Values& values);

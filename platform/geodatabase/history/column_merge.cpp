@@ -17,7 +17,7 @@ String SelectImage(const DatasetEntry& entry, const ClassHistory& history) {
                      {{"fields", fields}, {"columns", history.ImageColumns()}});
 }
 
-// Every edit changes who edited and when: as columns like any other they would make every collision a conflict.
+// A merged row keeps who made the version's own edit, and when.
 std::vector<int> StampsOf(const TableInfo& info) {
   const Tracking& tracking = info.tracking;
   if (!tracking.enabled) return {};

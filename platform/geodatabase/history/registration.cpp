@@ -459,26 +459,4 @@ void HistoryStore::Drop(int32_t dataset) {
                            {"id", std::to_string(dataset)}}));
 }
 
-void MakeHistory(IWorkspace* workspace, std::string_view table, Registration registration) {
-  Store& store = workspace->GetStore();
-  AtomicChange change(store);
-  change.Start();
-  const CataloguePtr catalogue = store.GetCatalogue();
-  const DatasetEntryPtr entry = catalogue->Find(table);
-  if (!entry || !entry->table) Fail(E_NOT_FOUND, Format("There is no class %s.", table));
-  if (registration == Registration::NotVersioned) {
-    if (entry->table->registration == registration) return;
-    Fail(E_INVALIDARG, Format("The history of %s cannot be taken away.", entry->name));
-  }
-  if (!entry->table->registered) {
-    Fail(E_INVALIDARG, Format("%s must be registered before it can have a history.", entry->name));
-  }
-  for (const int32_t dataset : store.History().WithDependents(*entry)) {
-    store.History().Register(dataset, registration);
-  }
-  store.Connection().Execute("UPDATE kelvo_geodatabase SET version = version + 1");
-  store.Refresh();
-  change.Commit();
-}
-
 }  // namespace kelvo

@@ -48,9 +48,6 @@ class RowMapper::Mapping {
     if (!m_how.reference) m_how.reference = std::move(reference);
     for (const Field& shown : how.published.Count() > 0 ? how.published : m_fields) Publish(shown);
     for (const DateWay& way : m_how.dates) m_columns[way.column].dates = &way;
-    const Tracking& tracking = m_info->tracking;
-    if (!how.user.empty()) AddStamps(tracking.creator, tracking.editor, how.user);
-    if (how.time != 0) AddStamps(tracking.created, tracking.edited, Variant::FromDate(how.time));
   }
 
   void Check(IPropertySet* attributes, IGeometry* shape, IRow* stored) {
@@ -70,7 +67,6 @@ class RowMapper::Mapping {
     for (int field = 0; field < m_fields.Count(); ++field) {
       if (m_given[field]) row->PutValue(PositionIn(rowFields, field), *m_given[field]);
     }
-    for (const auto& [field, value] : m_stamps) row->PutRaw(PositionIn(rowFields, field), value);
     if (!shape || !TakesShapes()) return;
     m_shape = shape->Get();
     FitClientShape(m_shapeColumn, m_how, m_how.insert ? nullptr : row, &m_shape);
@@ -103,12 +99,6 @@ class RowMapper::Mapping {
     if (field < 0) return;
     const bool takesValues = m_fields[field].editable || (m_how.insert && field == m_info->globalId);
     m_columns[field].isWritable = shown.editable && takesValues && field != m_info->shape;
-  }
-
-  void AddStamps(const String& ofInsert, const String& ofEveryEdit, const Variant& value) {
-    const int onInsert = m_how.insert ? m_fields.Find(ofInsert) : -1, always = m_fields.Find(ofEveryEdit);
-    if (onInsert >= 0) m_stamps.emplace_back(onInsert, value);
-    if (always >= 0) m_stamps.emplace_back(always, value);
   }
 
   bool TakesShapes() const { return m_info->shape >= 0 && !m_how.skipShape; }
@@ -157,7 +147,6 @@ class RowMapper::Mapping {
   const ShapeColumn m_shapeColumn;
   RowMapping m_how;
   std::vector<Column> m_columns;
-  std::vector<std::pair<int, Variant>> m_stamps;
   NameCache m_attributeNames;
 
   // Of the row at hand; kept so that the next one allocates nothing.
