@@ -196,6 +196,78 @@ TEST(SavedOver, ARowIsTheOneThatSaysTheSameWhereverItStands) {
   EXPECT_EQ(photos(), "Elm2 1, Ash2 2, Yew2 3, Oak7 ");
 }
 
+TEST(SavedOver, ARowIsTheSameInWhateverFormatItComes) {
+  const PlannedGeodatabase data(R"({"history": "archive", "spatialReference": 25832, "tables": [
+      {"name": "parks", "geometry": "Polygon", "fields": [{"name": "name", "type": "String"},
+         {"name": "note", "type": "String"}, {"name": "width", "type": "Double"}]}]})");
+  double x = 566000.0512;
+  for (const Variant& note : {Variant("new"), Variant("with a blank "), Variant(""), Variant()}) {
+    x += 100 / 3.;
+    Insert(data.Open("parks"), {{"name", "Elm"}, {"note", note}, {"width", x / 7}, {"shape", BoxAt(25832, x, x, 7.7)}});
+  }
+  const std::vector<String> ids = Rows(data.Open("parks"), "object_id, global_id");
+  const std::vector<String> formats[] = {{"ESRI Shapefile", "shp"},
+                                         {"CSV", "csv", "-lco", "GEOMETRY=AS_WKT"},
+                                         {"GeoJSON", "geojson", "-lco", "RFC7946=YES"},
+                                         {"MapInfo File", "tab"},
+                                         {"GPKG", "gpkg", "-dim", "XYZ"}};
+  for (const std::vector<String>& format : formats) {
+    const path next = data.Folder() / ("next." + format[1]);
+    std::vector<String> command{
+        "ogr2ogr", "-f",       format[0], "-sql", "SELECT name, note, width, shape FROM parks ORDER BY width",
+        next,      data.Path()};
+    command.insert(command.end(), format.begin() + 2, format.end());
+    Gdal(command);
+    SaveOver(data, next,
+             format[0] == "CSV" ? std::vector<String>{"-a_srs", "EPSG:25832", "-oo", "AUTODETECT_TYPE=YES"}
+                                : std::vector<String>{"-t_srs", "EPSG:25832"});
+    EXPECT_EQ(Rows(data.Open("parks"), "object_id, global_id"), ids) << format[0];
+  }
+}
+
+TEST(SavedOver, APlaceMayMoveALittleButBringsBackNoRowThatHasGone) {
+  const PlannedGeodatabase data(R"({"history": "archive", "spatialReference": 25832, "tables": [
+      {"name": "parks", "geometry": "Point", "fields": [{"name": "name", "type": "String"}]}]})");
+  // Two of them are half a metre apart.
+  for (const double x : {10.05, 10.55, 30.5, 60.})
+    Insert(data.Open("parks"), {{"name", "Elm"}, {"shape", Point(x, 0)}});
+  const String first = Write(data, "SELECT name, shape FROM parks");
+  const std::pair<const char*, const char*> months[] = {
+      {"SELECT name, ST_Translate(shape, 0.004, -0.004, 0) FROM parks ORDER BY ST_X(shape) DESC", "1 2 3 4"},
+      {"SELECT name, ST_Translate(shape, 0.3, 0, 0) FROM parks WHERE ST_X(shape) > 20", "3 4"},
+      {"SELECT name, shape FROM parks WHERE ST_X(shape) < 50", "1 2 3"},
+      {"SELECT name, ST_Translate(shape, 0.1, 0, 0) FROM parks WHERE ST_X(shape) > 20", "3 5"},
+      {"SELECT name, shape FROM parks", "1 2 3 5"},
+      {"SELECT name, ST_Translate(shape, 1.2, 0, 0) FROM parks WHERE ST_X(shape) > 50", "6"},
+  };
+  for (const auto& [next, ids] : months) {
+    SaveOver(data, first, {"-dialect", "SQLITE", "-sql", next});
+    EXPECT_EQ(Join(data.Sql("SELECT object_id FROM parks ORDER BY ST_MinX(shape)"), " "), ids) << next;
+  }
+}
+
+TEST(SavedOver, WhatNamesARowByTheTownsNumberStaysWhileARowHasIt) {
+  const PlannedGeodatabase data(R"({"history": "archive", "tables": [
+      {"name": "parks", "geometry": "Point", "fields": [{"name": "number", "type": "String"}, {"name": "size", "type": "Integer"}]},
+      {"name": "visits", "fields": [{"name": "park", "type": "String"}]}, {"name": "owners"}],
+    "relationships": [
+      {"name": "park_visits", "origin": "parks", "destination": "visits", "originKey": "number", "foreignKey": "park",
+       "composite": true},
+      {"name": "park_owners", "origin": "parks", "destination": "owners", "originKey": "number", "foreignKey": "park",
+       "destinationForeignKey": "owner", "cardinality": "ManyToMany"}]})");
+  Insert(data.Open("owners"), {});
+  for (const char* number : {"P1", "P2", "P3"}) {
+    Insert(data.Open("parks"), {{"number", number}, {"size", 1}, {"shape", Point(0, 0)}});
+    Insert(data.Open("visits"), {{"park", number}});
+    Insert(data.Open("park_owners"), {{"park", number}, {"owner", 1}});
+  }
+  SaveOver(data, Write(data, "SELECT number, size + (number = 'P2') AS size, shape FROM parks WHERE number < 'P3'"));
+  EXPECT_THAT(Rows(data.Open("parks"), "object_id, number"), ElementsAre("1|P1", "4|P2"));
+  EXPECT_THAT(Rows(data.Open("visits"), "park"), ElementsAre("P1", "P2"));
+  EXPECT_THAT(Rows(data.Open("park_owners"), "park"), ElementsAre("P1", "P2"));
+  EXPECT_EQ(data.Open("owners")->Count({}), 1);
+}
+
 TEST(SavedOver, GdalUpdatesRowsThatKeepWhatHangsOnThem) {
   const PlannedGeodatabase data(kParks);
   const auto parks = data.Open("parks");

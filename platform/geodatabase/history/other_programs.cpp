@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "base/caller.h"
 #include "base/log.h"
@@ -19,6 +20,7 @@
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_layout.h"
 #include "geodatabase/store/class_edits.h"
+#include "geodatabase/store/criteria.h"
 #include "geodatabase/store/dependent_rows.h"
 #include "geodatabase/store/object_ids.h"
 #include "geodatabase/store/other_writers.h"
@@ -242,7 +244,8 @@ class ClassFollower {
 
   void FollowDelete(int64_t id, const Cell* before) {
     std::vector<RowAddress> dependents;
-    if (!HasMoved(before)) AddDependentRows(*m_table, before, &dependents);
+    const auto isTakenOver = [this](int field, const Cell& key) { return IsTakenOver(field, key); };
+    if (!HasMoved(before)) AddDependentRows(*m_table, before, &dependents, isTakenOver);
     for (const RowAddress& row : dependents) DeleteRow(*row.table, row.id);
     FollowChange(*m_table, *m_plan, {m_table.Get(), id, before, nullptr, true});
   }
@@ -257,12 +260,29 @@ class ClassFollower {
                        before[globalId].View()) != 0;
   }
 
+  // A changed row of new data is a new one, which may have the number by which the town knows it. Such a column has no
+  // index: to look up each key would hold the lock for minutes, so all are read once.
+  bool IsTakenOver(int field, const Cell& key) {
+    const TableInfo& info = *m_entry->table;
+    if (field == info.globalId || field == info.objectId) return false;
+    const auto [keys, isNew] = m_keys.try_emplace(field);
+    const auto textOf = [](const Cell& cell) { return WithKey("", cell).keys; };
+    if (isNew) {
+      const ComPtr<ICursor> rows = m_table->Search({.subFields = QuoteName(info.fields[field].name)}, false);
+      ForEachRow(*rows, [&](const Cell* cells) {
+        for (String& text : textOf(cells[0])) keys->second.insert(std::move(text));
+      });
+    }
+    return std::ranges::any_of(textOf(key), [&](const String& text) { return keys->second.contains(text); });
+  }
+
   HistoryState& m_state;
   DatasetEntryPtr m_entry;
   ComPtr<ITable> m_table;
   std::shared_ptr<const WritePlan> m_plan;
   ImagePairs m_pairs;
-  std::map<int64_t, RowValues> m_notes;  // the keys of deleted rows
+  std::map<int64_t, RowValues> m_notes;              // the keys of deleted rows
+  std::map<int, std::unordered_set<String>> m_keys;  // of the rows that stand there, by their field
 };
 
 void FollowRows(HistoryState& state, Moment seen) {

@@ -415,23 +415,34 @@ class TableCopy {
   }
 
   // A row without a global id that is known is the one that says the same, wherever it stands: first among the rows as
-  // they were last, then among earlier states and deleted rows.
+  // they were last, then among earlier states and deleted rows. A place that has moved by less than a metre is the same
+  // unless another fits better, but brings back no row that has gone.
   void FindRowsByValues() {
-    Common common = FindCommonColumns();
-    const bool hasHeights = m_info.shape >= 0 && m_info.fields[m_info.shape].hasZ;
-    RowMatcher matcher(m_connection, m_rows, std::move(common.forms), TolerancesOf(m_entry.reference), hasHeights);
-    matcher.AddRows(
-        Sql("SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM $rows k WHERE k.row = $row) ORDER BY 1",
-            {{"values", common.values}}));
-    const auto match = [&](std::string_view which) {
-      matcher.Match(
+    const Common common = FindCommonColumns();
+    const Tolerances& tolerances = TolerancesOf(m_entry.reference);
+    const bool hasShapes = m_info.shape >= 0, hasHeights = hasShapes && m_info.fields[m_info.shape].hasZ;
+    const auto match = [&](double tolerance, double offset, std::string_view which) {
+      RowMatcher matcher(m_connection, m_rows, common.forms,
+                         {.xy = tolerances.xy * tolerance,
+                          .z = hasHeights ? tolerances.z * tolerance : 0,
+                          .offset = offset,
+                          .isRough = tolerance > 1});
+      matcher.AddRows(
+          Sql("SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM $rows k WHERE k.row = $row) ORDER BY 1",
+              {{"values", common.values}}));
+      return matcher.Match(
           Sql(R"(
           SELECT l.fid, l.$globalId $images FROM $H h JOIN $H l ON l.fid = h.fid AND l.h_version = 0 AND l.h_to = $LIVE
           WHERE +h.h_version = 0 AND h.fid > 0 AND NOT EXISTS (SELECT 1 FROM $rows k WHERE k.id = h.fid) $which)",
               {{"globalId", QuoteName("c_" + m_history.globalIdName)}, {"images", common.images}, {"which", which}}));
     };
-    match(Sql("AND h.h_to = $LIVE AND NOT h.h_deleted ORDER BY h.fid"));
-    match(Sql("AND (h.h_to < $LIVE OR h.h_deleted) ORDER BY h.h_id DESC"));
+    const String last = Sql("AND h.h_to = $LIVE AND NOT h.h_deleted ORDER BY h.fid");
+    bool isOpen = match(1, 0, last) && hasShapes;
+    // The second grid is for places on the lines of the first.
+    for (const double tolerance : {100, 1000}) {
+      for (const double offset : {0., 0.5}) isOpen = isOpen && match(tolerance, offset, last);
+    }
+    match(1, 0, Sql("AND (h.h_to < $LIVE OR h.h_deleted) ORDER BY h.h_id DESC"));
   }
 
   // All that the copy depends on but for the rows of their table.

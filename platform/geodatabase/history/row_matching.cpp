@@ -21,26 +21,37 @@ std::string_view BytesOfValue(const T& value) {
   return {reinterpret_cast<const char*>(&value), sizeof value};
 }
 
+bool IsWhole(double number) { return std::trunc(number) == number && std::abs(number) < 0x1p63; }
+
+// Some formats keep fewer than the 17 digits of a fraction: ten count.
+double Round(double number) {
+  constexpr int kBits = 34;
+  int exponent = 0;
+  const double fraction = std::frexp(number, &exponent);
+  return std::ldexp(std::round(std::ldexp(fraction, kBits)), exponent - kBits);
+}
+
 // Columns of another program may hold 3 as '3' or 3.0.
 Cell ReadValue(const SqliteStatement& row, int column, const CellForm& form) {
   Cell cell = ReadCell(sqlite3_column_value(row.Handle(), column), form);
+  if (cell.kind == Cell::Text) {
+    const std::string_view text = cell.View().substr(0, cell.View().find_last_not_of(' ') + 1);
+    return text.empty() ? Cell() : Cell::OfText(text);
+  }
   if (form.kind != Cell::Int && form.kind != Cell::Real) return cell;
   if (cell.IsNull() && !row.IsNull(column)) {
     if (const auto number = ParseNumber(row.Text(column))) cell = Cell::OfReal(*number);
   }
-  const bool isWhole = cell.kind == Cell::Real && std::trunc(cell.r) == cell.r && std::abs(cell.r) < 0x1p63;
-  return isWhole ? Cell::OfInt(static_cast<int64_t>(cell.r)) : cell;
+  if (cell.kind != Cell::Real) return cell;
+  const double number = IsWhole(cell.r) ? cell.r : Round(cell.r);
+  return IsWhole(number) ? Cell::OfInt(static_cast<int64_t>(number)) : Cell::OfReal(number);
 }
 
 }  // namespace
 
 RowMatcher::RowMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns,
-                       const Tolerances& tolerances, bool comparesZ)
-    : m_connection(connection),
-      m_partners(std::move(partners)),
-      m_columns(std::move(columns)),
-      m_xy(tolerances.xy),
-      m_z(comparesZ ? tolerances.z : 0) {}
+                       const MatchingGrid& grid)
+    : m_connection(connection), m_partners(std::move(partners)), m_columns(std::move(columns)), m_grid(grid) {}
 
 void RowMatcher::AddRows(const String& sql) {
   for (SqliteStatement row(m_connection, sql); row.Next();) {
@@ -50,9 +61,12 @@ void RowMatcher::AddRows(const String& sql) {
   m_left = m_rows.size();
 }
 
-void RowMatcher::Match(const String& sql) {
+bool RowMatcher::Match(const String& sql) {
+  const size_t before = m_left;
+  size_t formerRows = 0;
   SqliteStatement enter(m_connection, Format("INSERT OR IGNORE INTO %s(row, id, guid) VALUES(?, ?, ?)", m_partners));
   for (SqliteStatement row(m_connection, sql); m_left > 0 && row.Next();) {
+    ++formerRows;
     const uint64_t hash = Hash(row, 2);
     const auto first = std::ranges::lower_bound(m_rows, hash, {}, &NewRow::hash);
     if (first == m_rows.end() || first->hash != hash) continue;
@@ -63,6 +77,7 @@ void RowMatcher::Match(const String& sql) {
     ++first->taken;
     --m_left;
   }
+  return m_left > 0 && formerRows > before - m_left;
 }
 
 uint64_t RowMatcher::Hash(const SqliteStatement& row, int first) {
@@ -70,12 +85,14 @@ uint64_t RowMatcher::Hash(const SqliteStatement& row, int first) {
   bool saysNothing = true;
   for (size_t i = 0; i < m_columns.size(); ++i) {
     const int column = first + static_cast<int>(i);
-    saysNothing = saysNothing && row.IsNull(column);
     if (m_columns[i].type == FieldType::Geometry) {
-      hash = Mix(hash, BytesOfValue(HashShape(row.Blob(column))));
+      const uint64_t shape = HashShape(row.Blob(column));
+      saysNothing = saysNothing && shape == 0;
+      hash = Mix(hash, BytesOfValue(shape));
       continue;
     }
     const Cell cell = ReadValue(row, column, m_columns[i]);
+    saysNothing = saysNothing && cell.IsNull();
     const bool isText = cell.kind == Cell::Text || cell.kind == Cell::Blob;
     hash = Mix(hash + cell.kind, isText ? cell.View() : BytesOfValue(cell.i));
   }
@@ -85,16 +102,31 @@ uint64_t RowMatcher::Hash(const SqliteStatement& row, int first) {
 uint64_t RowMatcher::HashShape(std::string_view stored) {
   if (stored.empty()) return 0;
   if (!TryReadStored(stored, nullptr, &m_shape)) return Mix(0, stored);
-  m_grid.clear();
-  for (const Part& part : m_shape.parts) m_grid.push_back(part.end);
-  for (const uint32_t middle : m_shape.arcs) m_grid.push_back(middle);
-  const size_t stride = m_shape.Stride();
-  for (size_t at = 0; at < m_shape.ordinates.size(); at += stride) {
-    m_grid.push_back(std::llround(m_shape.ordinates[at] / m_xy));
-    m_grid.push_back(std::llround(m_shape.ordinates[at + 1] / m_xy));
-    if (m_z > 0 && m_shape.hasZ) m_grid.push_back(std::llround(m_shape.ordinates[at + 2] / m_z));
+  if (m_shape.IsEmpty()) return 0;
+  m_cells.clear();
+  const size_t count = m_shape.VertexCount();
+  if (m_grid.isRough) {
+    Vertex low = m_shape.VertexAt(0), high = low;
+    for (size_t i = 1; i < count; ++i) {
+      const Vertex vertex = m_shape.VertexAt(i);
+      low = {std::min(low.x, vertex.x), std::min(low.y, vertex.y), std::min(low.z, vertex.z)};
+      high = {std::max(high.x, vertex.x), std::max(high.y, vertex.y), std::max(high.z, vertex.z)};
+    }
+    m_cells.push_back(static_cast<int64_t>(count));
+    AddCell(low);
+    AddCell(high);
+  } else {
+    for (const Part& part : m_shape.parts) m_cells.push_back(part.end);
+    for (const uint32_t middle : m_shape.arcs) m_cells.push_back(middle);
+    for (size_t i = 0; i < count; ++i) AddCell(m_shape.VertexAt(i));
   }
-  return Mix(0, {reinterpret_cast<const char*>(m_grid.data()), m_grid.size() * sizeof m_grid[0]});
+  return Mix(0, {reinterpret_cast<const char*>(m_cells.data()), m_cells.size() * sizeof m_cells[0]});
+}
+
+void RowMatcher::AddCell(const Vertex& vertex) {
+  m_cells.push_back(std::llround(vertex.x / m_grid.xy + m_grid.offset));
+  m_cells.push_back(std::llround(vertex.y / m_grid.xy + m_grid.offset));
+  if (m_grid.z > 0) m_cells.push_back(std::isnan(vertex.z) ? 0 : std::llround(vertex.z / m_grid.z + m_grid.offset));
 }
 
 }  // namespace kelvo::history

@@ -8,8 +8,8 @@ namespace {
 
 class DependentSearch {
  public:
-  DependentSearch(ITable& table, const Cell* row, std::vector<RowAddress>* found)
-      : m_table(table), m_entry(table.Entry()), m_row(row), m_found(found) {}
+  DependentSearch(ITable& table, const Cell* row, std::vector<RowAddress>* found, const KeyTest& isTakenOver)
+      : m_table(table), m_entry(table.Entry()), m_row(row), m_found(found), m_isTakenOver(isTakenOver) {}
 
   void Follow(const DatasetEntry& relationship) {
     const RelationshipInfo& keys = *relationship.relationship;
@@ -28,7 +28,8 @@ class DependentSearch {
  private:
   Cell OwnKey(std::string_view name) const {
     const int field = m_entry->table->fields.Find(name);
-    return field < 0 ? Cell() : m_row[field];
+    if (field < 0 || m_row[field].IsNull()) return {};
+    return m_isTakenOver && m_isTakenOver(field, m_row[field]) ? Cell() : m_row[field];
   }
 
   // A class without versions is the same in all of them: what one branch deletes must stay there for the others.
@@ -46,7 +47,9 @@ class DependentSearch {
 
   void AddPaired(const DatasetEntry& relationship) {
     const RelationshipInfo& keys = *relationship.relationship;
-    QueryFilter filter = WithKey(keys.originForeignKey, OwnKey(keys.originKey));
+    const Cell key = OwnKey(keys.originKey);
+    if (key.IsNull()) return;
+    QueryFilter filter = WithKey(keys.originForeignKey, key);
     filter.subFields = QuoteName(keys.destinationForeignKey);
     const ComPtr<ICursor> pairs = m_table.Owner().OpenTable(relationship.id)->Search(filter, false);
     ForEachRow(*pairs, [&](const Cell* pair) { Add(keys.destination, keys.destinationKey, pair[0]); });
@@ -56,14 +59,15 @@ class DependentSearch {
   DatasetEntryPtr m_entry;
   const Cell* m_row;
   std::vector<RowAddress>* m_found;
+  const KeyTest& m_isTakenOver;
 };
 
 }  // namespace
 
-void AddDependentRows(ITable& table, const Cell* row, std::vector<RowAddress>* dependents) {
+void AddDependentRows(ITable& table, const Cell* row, std::vector<RowAddress>* dependents, const KeyTest& isTakenOver) {
   const CataloguePtr catalogue = table.GetStore().GetCatalogue();
   const TableInfoPtr info = table.Info();
-  DependentSearch search(table, row, dependents);
+  DependentSearch search(table, row, dependents, isTakenOver);
   for (int32_t id : info->relationships) {
     const DatasetEntryPtr relationship = catalogue->Find(id);
     if (relationship && relationship->relationship) search.Follow(*relationship);
