@@ -9,6 +9,7 @@
 #include "plan/plan.h"
 #include "site_file.h"
 #include "support/gdal.h"
+#include "support/plans.h"
 
 namespace kelvo::bench {
 namespace {
@@ -98,6 +99,19 @@ Reading OpenManyTables(benchmark::State& rounds) {
   const auto many = FileWithTables(kManyTables), few = FileWithTables(kManyTables / 10);
   for (const auto* data : {&many, &few}) ApplyPlan(data->Get(), R"({"kelvoPlan": 1, "history": "branches"})");
   return Grow(rounds, [&] { return OpenAndEdit(many); }, [&] { return OpenAndEdit(few); });
+}
+
+// The first start after an update. Preparing took as long as was bearable.
+Reading OpenFormerTables(benchmark::State& rounds) {
+  const auto data = FileWithTables(kManyTables);
+  ApplyPlan(data.Get(), R"({"kelvoPlan": 1, "history": "branches"})");
+  const auto open = [&] {
+    test::MakeFormer(data);
+    return ProcessorTime([&] { data.Connect(); });
+  };
+  const Race race = RunInTurn(rounds, open, [] { return PrepareTables(kManyTables); });
+  Require(!data.Sql("SELECT 1 FROM sqlite_master WHERE name = 'kelvo_ids_1_copied'").empty(), "It was only opened.");
+  return race.Ratio();
 }
 
 // A thousand points, all of which have been edited so often since a moment.
@@ -215,6 +229,7 @@ const Figures kGrowthFigures = {
     {"growth/related-page", Bound::atMost, 1.5, "times", RelatedPage},
     // SQLite searches its whole schema for each table and index that is made.
     {"growth/prepare-tables", Bound::atMost, 35, "times", PrepareManyTables, 3},
+    {"growth/former-tables", Bound::atMost, 1, "times", OpenFormerTables, 3},
     {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},
     {"growth/past-window", Bound::atMost, 1.5, "times", SearchInThePast<kWithHistory, &EditedPoints::SearchPast>},
     {"growth/past-window-prepared", Bound::atMost, 1.5, "times", SearchInThePast<kPrepared, &EditedPoints::SearchPast>},

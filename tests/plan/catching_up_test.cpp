@@ -544,6 +544,40 @@ TEST(CatchingUp, ARuleThatReadsADroppedColumnSaysSoAndCanBeSwitchedOff) {
   EXPECT_EQ(Insert(data.Open("roads"), {}), 1);
 }
 
+TEST(CatchingUp, AFileOfAFormerReleaseIsUpToDateOnceItIsOpen) {
+  const PlannedGeodatabase data(kTown);
+  Insert(data.Open("lots"), {{"name", "Old"}});
+  AddAttachment(data.Open("lots"), 1);
+  MakeFormer(data);
+  data.Connect();
+  // As QGIS copies them.
+  data.Sql("INSERT INTO lots(name, global_id) SELECT 'Copy', global_id || '_1' FROM lots");
+  data.Sql(
+      "INSERT INTO lots_attachments(name, data, parent_global_id) SELECT name, data, parent_global_id || '_1' "
+      "FROM lots_attachments");
+  EXPECT_THAT(data.Sql("SELECT l.name FROM lots l JOIN lots_attachments ON parent_global_id = l.global_id ORDER BY 1"),
+              ElementsAre("Copy", "Old"));
+}
+
+TEST(CatchingUp, ATableThatCannotBeMendedIsTriedOnce) {
+  const PlannedGeodatabase data(R"({"globalIds": true, "tables": [{"name": "fixed"}, {"name": "notes"}]})");
+  for (const char* sql :
+       {"DROP TRIGGER kelvo_ids_1_insert", "DROP TRIGGER kelvo_ids_1_keep", "INSERT INTO fixed DEFAULT VALUES",
+        "CREATE TRIGGER refuse BEFORE UPDATE ON fixed BEGIN SELECT RAISE(ABORT, 'No.'); END"}) {
+    data.Sql(sql);
+  }
+  MakeFormer(data);
+  data.Connect();
+  constexpr char kMade[] =
+      "SELECT schema_version, (SELECT group_concat(name) FROM sqlite_master WHERE name GLOB "
+      "'kelvo_ids_*_copied') FROM pragma_schema_version";
+  const std::vector<String> made = data.Sql(kMade);
+  EXPECT_THAT(made, ElementsAre(::testing::EndsWith("|kelvo_ids_2_copied")));
+  data.Connect();
+  Insert(data.Open("notes"), {});
+  EXPECT_EQ(data.Sql(kMade), made);
+}
+
 TEST(CatchingUp, AFileOfTheFirstFormatIsMended) {
   const auto data = TestGeodatabase::CopyOf(testing_paths::SourceFolder() / "tests/data/format_1.gpkg");
   EXPECT_EQ(data.Sql("SELECT format FROM kelvo_geodatabase"), std::vector<String>{"2"});

@@ -91,12 +91,15 @@ TEST(OtherPrograms, CanAppendToAnOlderFileOnceItWasOpenedOrPrepared) {
 TEST(OtherPrograms, TablesKeepTheirComputedDefaultsWhenPrepared) {
   const auto data = TestGeodatabase::Foreign(ForeignTable(
       "log",
-      "size INTEGER, twice INTEGER AS (size * 2), made DATETIME NOT NULL DEFAULT (strftime('2020-01-02T03:04:05Z'))"));
+      "size INTEGER, twice INTEGER AS (size * 2), made DATETIME NOT NULL DEFAULT (strftime('2020-01-02T03:04:05Z')), "
+      "code TEXT DEFAULT ('A' || 7 || 'B')"));
   EXPECT_THAT(Prepare(data, R"({"history": "archive"})"),
               ElementsAre("log: the generated column twice stays in the file, but is no longer served",
                           "log: new field global_id", "log: history (archive)"));
-  Insert(data.Open("log"), {{"size", 4}});
-  EXPECT_THAT(data.Sql("SELECT twice, made FROM log"), ElementsAre("8|2020-01-02T03:04:05.000Z"));
+  const auto log = data.Open("log");
+  EXPECT_TRUE(log->Info()->fields[log->Info()->fields.Find("code")].defaultValue.IsNothing());
+  Insert(log, {{"size", 4}});
+  EXPECT_THAT(data.Sql("SELECT twice, made, code FROM log"), ElementsAre("8|2020-01-02T03:04:05.000Z|A7B"));
 }
 
 TEST(OtherPrograms, KeepTheirNotesToThemselvesUnlessAPlanNamesThem) {

@@ -237,8 +237,7 @@ TEST(SavedLayers, RenamedColumnsAreFollowedWithoutAHistoryToo) {
                                                                 {"name": "old", "type": "String"}],
                   "rules": [{"name": "known", "kind": "Constraint", "expression": "kind IS NOT NULL"}]}]})");
   // The file may be from before that.
-  data.Sql("DROP TRIGGER kelvo_names_1");
-  data.Sql("UPDATE kelvo_geodatabase SET tables_seen = (SELECT schema_version FROM pragma_schema_version)");
+  MakeFormer(data);
   Insert(data.Open("roads"), {{"kind", "a"}});
   for (const char* change : {"RENAME COLUMN kind TO \"the \"\"class\"", "RENAME COLUMN creator TO maker",
                              "DROP COLUMN old", "ADD COLUMN kind TEXT"}) {

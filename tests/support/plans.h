@@ -19,4 +19,7 @@ std::vector<String> Prepare(const TestGeodatabase& data, std::string_view plan);
 // The message with which the plan is refused; empty when it is taken.
 String RefusalOf(const TestGeodatabase& data, std::string_view plan);
 
+// Takes the newest triggers away, as if a former release had written the file last.
+void MakeFormer(const TestGeodatabase& data);
+
 }  // namespace kelvo::test

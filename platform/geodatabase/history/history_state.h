@@ -40,7 +40,6 @@ struct HistoryState {
   CataloguePtr catalogue;
   std::map<int32_t, history::ClassHistoryPtr> classes;
   std::map<int32_t, std::pair<RowState, TableSource>> lastSources;  // an edit asks for the same one for each row
-  CataloguePtr named;  // whose classes were seen to have their NameTriggers
   std::set<int32_t> branchViews;
   bool viewsMadeInUnit = false;  // an undo may take them away
 

@@ -74,7 +74,7 @@ void HistoryStore::BeginUnit() {
   m_state->foreignMoment = std::max(m_state->foreignMoment + 1, NowMoment());
   if (!m_store.GetCatalogue()->isOurs) return;
   m_state->TakeMoment();
-  if (m_store.HasNews() || LacksTriggers(*m_state)) FollowOtherPrograms(*m_state);
+  if (m_store.HasNews()) FollowOtherPrograms(*m_state);
 }
 
 void HistoryStore::BeginOperation() {

@@ -79,20 +79,6 @@ void DropNoteTriggers(SqliteConnection& connection, int32_t dataset) {
   schema::DropTrigger(connection, NameTriggerOf(dataset));
 }
 
-bool LacksTriggers(HistoryState& state) {
-  const CataloguePtr& catalogue = state.store.GetCatalogue();
-  if (state.named == catalogue) return false;
-  const bool lacks = std::ranges::any_of(catalogue->datasets, [](const DatasetEntryPtr& entry) {
-    if (entry->lacksGlobalIdTriggers && !IsRemade(*entry)) return true;
-    const TableInfo* table = entry->table.get();
-    return table && table->registered && !entry->isView && table->registration == Registration::NotVersioned &&
-           std::ranges::count(entry->ourTriggers, NoteTriggerOf(entry->id, "INSERT")) > 0 &&
-           std::ranges::count(entry->ourTriggers, NameTriggerOf(entry->id)) == 0;
-  });
-  if (!lacks) state.named = catalogue;
-  return lacks;
-}
-
 NameTriggers::NameTriggers(SqliteConnection& connection) {
   SqliteStatement triggers(connection,
                            "SELECT name, sql FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'kelvo_names_*'");

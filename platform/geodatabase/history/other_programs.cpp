@@ -92,6 +92,8 @@ void FollowTables(HistoryState& state, bool isOlder) {
     if (!entry->table || !entry->table->registered || entry->isView || state.store.IsInMaking(entry->id)) continue;
     const bool hasGlobalIds = entry->table->globalId >= 0 && entry->table->objectId >= 0;
     const bool lacksTriggers = entry->lacksGlobalIdTriggers || (isOlder && hasGlobalIds);
+    // Releases that made those of the ids as they are by now made the history's so, too.
+    const bool lacksIds = lacksTriggers && !schema::GivesGlobalIds(*entry);
     const auto isComplete = [&] {
       if (schema::LacksKeyTriggers(connection, *entry)) return false;
       const ClassHistoryPtr history = state.HistoryOf(entry->id);
@@ -105,10 +107,10 @@ void FollowTables(HistoryState& state, bool isOlder) {
       } else if (lacksTriggers) {
         schema::MendGlobalIds(connection, *entry);
       }
-      if (isOlder || lacksTriggers || IsRemade(*entry) || !isComplete()) {
+      if (isOlder || lacksIds || IsRemade(*entry) || !isComplete()) {
         state.store.History().Register(entry->id, entry->table->registration);
       }
-      if (lacksTriggers && !schema::GivesGlobalIds(*entry)) state.mended.push_back(entry->name);
+      if (lacksIds) state.mended.push_back(entry->name);
       ForgetMaking(state.store.Options().file, entry->id);
     });
   }
@@ -322,10 +324,8 @@ void FollowOtherPrograms(HistoryState& state) {
     state.store.NoteSchemaChange();
   }
   const int64_t tablesSeen = QueryNumber(connection, "SELECT tables_seen FROM kelvo_geodatabase");
-  if (tablesSeen != state.store.GetCatalogue()->schemaCookie || LacksTriggers(state)) {
-    FollowTables(state, isOlder);
-    state.named = state.store.GetCatalogue();
-  }
+  const Catalogue& catalogue = *state.store.GetCatalogue();
+  if (tablesSeen != catalogue.schemaCookie || catalogue.lacksTriggers) FollowTables(state, isOlder);
   FollowRows(state, QueryNumber(connection, "SELECT seen FROM kelvo_geodatabase"));
 }
 

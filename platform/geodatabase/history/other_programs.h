@@ -36,9 +36,6 @@ inline constexpr std::string_view kForeignMoment = R"(
 void CreateNoteTriggers(SqliteConnection& connection, const ClassHistory& history);
 void DropNoteTriggers(SqliteConnection& connection, int32_t dataset);
 
-// Older files get the triggers that they lack with their first edit.
-bool LacksTriggers(HistoryState& state);
-
 // One more trigger of such a class never runs. SQLite carries new names into the list of its columns, and leaves the
 // texts in it as they were, so the two tell which columns were renamed.
 class NameTriggers {

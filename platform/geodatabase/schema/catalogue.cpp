@@ -128,6 +128,7 @@ class CatalogueReader {
       m_catalogue.guid = StoredGuid(row.Text(1));
     }
     m_catalogue.keptIds = ReadKeptIds(m_connection);
+    m_catalogue.lacksTriggers = !IsTable(m_connection, "kelvo_copied_id");
   }
 
   // False when its table is gone.

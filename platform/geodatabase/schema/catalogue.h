@@ -56,6 +56,7 @@ struct Catalogue {
 
   bool isOurs = false;             // false for a foreign GeoPackage: none of the kelvo_ tables exists
   int32_t format = 0;              // of our tables
+  bool lacksTriggers = false;      // a former release has made it, and no other has written it since
   std::optional<int32_t> keptIds;  // see schema/catalogue_tables.h
   Guid guid;
   String timeZone = "UTC";

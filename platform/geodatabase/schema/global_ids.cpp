@@ -180,8 +180,8 @@ void FormGuids(SqliteConnection& connection, std::string_view table, const Field
 
 void MendGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
-  DropComputedDefault(connection, entry.tableName);
-  connection.Execute(FormGlobalIdsSql(entry.tableName, info.fields[info.globalId].name));
+  if (entry.computedDefaults.contains(info.globalId)) DropComputedDefault(connection, entry.tableName);
+  if (!GivesGlobalIds(entry)) connection.Execute(FormGlobalIdsSql(entry.tableName, info.fields[info.globalId].name));
   CreateGlobalIdTriggers(connection, info, entry.tableName);
 }
 

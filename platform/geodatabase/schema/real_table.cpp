@@ -16,10 +16,16 @@ namespace {
 // In the columns z and m of gpkg_geometry_columns.
 constexpr int kOptionalOrdinate = 2;
 
+// Not `'A' || number || 'B'`.
+bool IsQuoted(std::string_view sql) {
+  if (sql.size() < 2 || (sql.front() != '\'' && sql.front() != '"') || sql.back() != sql.front()) return false;
+  return Replace(sql.substr(1, sql.size() - 2), String(2, sql.front()), "").find(sql.front()) == String::npos;
+}
+
 // Only a literal is a value that can be shown; any other default is an expression.
 Variant DefaultOfColumn(std::string_view sql, FieldType type) {
   Variant value;
-  if (sql.size() >= 2 && (sql.front() == '\'' || sql.front() == '"') && sql.back() == sql.front()) {
+  if (IsQuoted(sql)) {
     value = Replace(sql.substr(1, sql.size() - 2), String(2, sql.front()), sql.substr(0, 1));
   } else if (EqualNoCase(sql, "true") || EqualNoCase(sql, "false")) {
     value = int32_t{EqualNoCase(sql, "true")};

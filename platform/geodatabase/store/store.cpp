@@ -231,7 +231,7 @@ bool Store::IsCatalogueCurrent() {
                                          : "SELECT version, last_moment > seen, tables_seen FROM kelvo_geodatabase");
   head->Next();
   m_hasOtherTables = head->Integer(2) != m_catalogue->schemaCookie;
-  m_hasNews = head->Integer(1) || m_hasOtherTables;
+  m_hasNews = head->Integer(1) || m_hasOtherTables || (m_catalogue->lacksTriggers && !m_readOnly);
   return head->Integer(0) == m_catalogue->version;
 }
 
@@ -281,7 +281,10 @@ void Store::CatchUp() noexcept {
 
 void Store::FollowOthers(WorkWatch* watch) noexcept {
   assert(!m_inUnit);
-  if (m_hasNews && HaveOthersFinished(*this, FindRemadeTables())) {
+  const std::vector<const DatasetEntry*> remade = FindRemadeTables();
+  // Until a file of a former release has its triggers, copies by other programs lose their photos.
+  const bool isUrgent = m_catalogue->lacksTriggers && remade.empty();
+  if (m_hasNews && (isUrgent || HaveOthersFinished(*this, remade))) {
     m_takesTablesIn = true;
     // Clients of this server may edit without a pause.
     FollowNews(kLongestLine, watch);
@@ -338,8 +341,13 @@ void Store::FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch) noexc
         if (!copying) return;
       }
       if (!m_turn.Await(m_options.file, inLine)) return;
+      const bool wasFormer = m_catalogue->lacksTriggers;
       StartUnit();
       StopUnit(true);
+      if (wasFormer) {
+        FormattingLogger(kLogNotable, "Store", 0)
+            .Log("A former release has written %s. It was brought up to date.", m_options.file);
+      }
     } catch (const HResultError& failure) {
       m_turn.End();
       if (failure.code == E_DATA_LOCKED || IsPastDeadline()) return;
