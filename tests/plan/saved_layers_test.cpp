@@ -124,6 +124,21 @@ TEST(SavedLayers, AreLeftAloneUntilTheyAreWhole) {
   EXPECT_THAT(data.Sql("SELECT count(*) FROM lots_attachments"), ElementsAre("3"));
 }
 
+TEST(SavedLayers, AreShownAsTheyAreWhereTheyCannotBeTakenIn) {
+  const PlannedGeodatabase data(kOffice);
+  const std::vector<String> ids = AddLots(data);
+  data.Sql("CREATE TRIGGER full BEFORE UPDATE OF seen ON kelvo_geodatabase BEGIN SELECT RAISE(ABORT, 'No room.'); END");
+  SaveOver(data, R"(for row in rows: del row["global_id"])");
+  data->Refresh();
+  EXPECT_ANY_THROW(data->CheckIsWhole("lots"));
+  FollowOthers(data.Get());
+  EXPECT_THAT(Rows(data.Open("lots"), "name"), ElementsAre("Lot 2", "Lot 3", "Lot 4"));
+  EXPECT_ANY_THROW(Insert(data.Open("lots"), {}));
+  data.Sql("DROP TRIGGER full");
+  FollowOthers(data.Get());
+  EXPECT_EQ(Rows(data.Open("lots"), "global_id"), ids);
+}
+
 // A nightly job goes on with a table that has been copied, while an edit keeps the copy from being taken.
 TEST(SavedLayers, WhatIsWrittenAfterTheyWereCopiedCounts) {
   const PlannedGeodatabase data(kOffice);
@@ -272,6 +287,14 @@ TEST(SavedLayers, KeepTheirNumberWhileAServerRuns) {
   Gdal({"ogr2ogr", "-overwrite", "-update", data.Path(), saved});
   data->Refresh();
   EXPECT_NE(data.Open("wells")->Id(), id);
+  {
+    SqliteConnection program;
+    program.Open(data.Path(), SqliteOpen::readWrite);
+    program.Execute("CREATE TABLE scratch(note)");
+    FollowOthers(data.Get());
+    EXPECT_ANY_THROW(data->CheckIsWhole("wells"));
+  }
+  LetRest(data.Path());
   for (int looks = 0; looks < 2; ++looks) {
     FollowOthers(data.Get());
     data->Refresh();

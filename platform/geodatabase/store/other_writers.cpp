@@ -17,7 +17,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds kStillness{1}, kLongestWait{60}, kLongestSilence{300};
 
 struct Look {
-  int64_t schema = 0, highest = -1;
+  int64_t schema = 0, highest = -1, vain = -1;
   Clock::time_point first = Clock::now(), since = first, last = first;
 };
 
@@ -50,9 +50,27 @@ class Looks {
     m_byTable.erase({file, dataset});
   }
 
+  void NoteMoved(const String& file, std::set<int32_t> datasets) {
+    const std::lock_guard lock(m_mutex);
+    m_moved[file] = {std::move(datasets), Clock::now()};
+  }
+
+  std::set<int32_t> FindMoved(const String& file) {
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_moved.find(file);
+    const bool isRecent = found != m_moved.end() && Clock::now() - found->second.noted < kStillness;
+    return isRecent ? found->second.datasets : std::set<int32_t>();
+  }
+
  private:
+  struct Moved {
+    std::set<int32_t> datasets;
+    Clock::time_point noted;
+  };
+
   std::mutex m_mutex;
   std::map<std::pair<String, int32_t>, Look> m_byTable;
+  std::map<String, Moved> m_moved;  // by file
 };
 
 Look LookAtRows(Store& store, const DatasetEntry& entry) {
@@ -111,6 +129,18 @@ bool IsLongInMaking(const String& file, int32_t dataset) {
   const Looks::Locked seen = Looks::All().At(file, dataset);
   return seen.look.last - seen.look.first >= kLongestWait;
 }
+
+void NoteVainAttempt(const String& file, int32_t dataset, int64_t schema) {
+  Looks::All().At(file, dataset).look.vain = schema;
+}
+
+bool WasTriedInVain(const String& file, int32_t dataset, int64_t schema) {
+  return Looks::All().At(file, dataset).look.vain == schema;
+}
+
+void NoteMoved(const String& file, std::set<int32_t> datasets) { Looks::All().NoteMoved(file, std::move(datasets)); }
+
+std::set<int32_t> FindMoved(const String& file) { return Looks::All().FindMoved(file); }
 
 void ForgetMaking(const String& file, int32_t dataset) { Looks::All().Forget(file, dataset); }
 

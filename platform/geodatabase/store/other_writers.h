@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <set>
 #include <span>
 
 #include "geodatabase/schema/catalogue.h"
@@ -25,6 +26,15 @@ bool IsTableFinished(Store& store, const DatasetEntry& entry);
 bool HaveOthersFinished(Store& store, std::span<const DatasetEntry* const> remade);
 // Whether somebody has seen it in the making for a minute.
 bool IsLongInMaking(const String& file, int32_t dataset);
+
+// Somebody in this process has tried in vain to make that table the former one again, as of this version of the schema.
+void NoteVainAttempt(const String& file, int32_t dataset, int64_t schema);
+bool WasTriedInVain(const String& file, int32_t dataset, int64_t schema);
+
+// Somebody in this process is about to give these tables their former numbers back. Holds for a second.
+void NoteMoved(const String& file, std::set<int32_t> datasets);
+std::set<int32_t> FindMoved(const String& file);
+
 // Once it is as the catalogue has it.
 void ForgetMaking(const String& file, int32_t dataset);
 

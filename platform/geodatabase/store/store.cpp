@@ -298,11 +298,18 @@ void Store::FollowOthers(WorkWatch* watch) noexcept {
 // saves it over itself writes another row.
 void Store::KeepNumbers() {
   if (m_catalogue->isOurs || m_readOnly) return;
+  std::vector<const DatasetEntry*> moved;
+  std::set<int32_t> ids;
   for (const DatasetEntryPtr& entry : m_catalogue->datasets) {
-    int32_t& number = m_numbers.try_emplace(entry->tableName, entry->id).first->second;
-    if (number == entry->id) continue;
-    const DatasetEntry* const moved[] = {entry.get()};
-    if (!HaveOthersFinished(*this, moved)) return;
+    if (m_numbers.try_emplace(entry->tableName, entry->id).first->second == entry->id) continue;
+    moved.push_back(entry.get());
+    ids.insert(entry->id);
+  }
+  if (moved.empty()) return;
+  NoteMoved(m_options.file, std::move(ids));
+  for (const DatasetEntry* const entry : moved) {
+    int32_t& number = m_numbers.at(entry->tableName);
+    if (!HaveOthersFinished(*this, {&entry, 1})) return;
     const SqliteLockWait noWait(m_connection, 0);
     Execute("UPDATE OR IGNORE gpkg_contents SET rowid = ? WHERE table_name = ? COLLATE NOCASE", number,
             entry->tableName);
@@ -315,8 +322,10 @@ void Store::FindTablesInMaking() {
   m_inMaking.clear();
   const String& file = m_options.file;
   if (m_readOnly || m_options.alone || m_options.untrusted) return;
+  if (!m_catalogue->isOurs) m_inMaking = FindMoved(file);
   for (const DatasetEntry* entry : FindRemadeTables()) {
-    if (IsMarkedAsUnfinished(*this, *entry) || !IsLongInMaking(file, entry->id)) m_inMaking.insert(entry->id);
+    const bool isShown = WasTriedInVain(file, entry->id, m_catalogue->schemaCookie);
+    if (!isShown || IsMarkedAsUnfinished(*this, *entry)) m_inMaking.insert(entry->id);
   }
   if (m_catalogue->absent.empty() || IsLogQuiet(file, std::chrono::minutes(1))) return;
   for (const auto& [name, dataset] : m_catalogue->absent) {
@@ -329,11 +338,19 @@ void Store::FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch) noexc
   const bool canWrite = !m_readOnly && !m_inUnit && m_searches.empty() && !m_connection.InTransaction();
   if (!m_hasNews || !canWrite || m_options.alone || m_options.untrusted) return;
   KeepingErrorInfo([&] {
-    const auto newest = QueryInteger("SELECT last_moment FROM kelvo_geodatabase");
-    if (newest == m_vainNews) return;
+    const int64_t newest = QueryNumber(m_connection, "SELECT last_moment FROM kelvo_geodatabase");
+    if (std::pair(newest, m_catalogue->schemaCookie) == m_vainNews) return;
+    std::vector<int32_t> finished;
+    for (const DatasetEntry* entry : FindRemadeTables()) {
+      if (m_takesTablesIn && IsTableFinished(*this, *entry)) finished.push_back(entry->id);
+    }
+    const auto showAsTheyAre = [&] {
+      for (const int32_t id : finished) NoteVainAttempt(m_options.file, id, m_catalogue->schemaCookie);
+    };
     // Other programs go on writing.
     const DeadlineScope noWait({.lockMilliseconds = 0, .watch = watch});
     try {
+      if (Failed(Guarded([&] { SeeToRoom(); }))) return showAsTheyAre();
       std::optional<std::unique_lock<std::mutex>> copying;
       if (m_takesTablesIn) {
         ShowLostClaims();
@@ -351,7 +368,9 @@ void Store::FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch) noexc
     } catch (const HResultError& failure) {
       m_turn.End();
       if (failure.code == E_DATA_LOCKED || IsPastDeadline()) return;
-      m_vainNews = newest.value_or(-1);
+      // What was copied ahead has changed the schema.
+      m_vainNews = {newest, m_catalogue->schemaCookie};
+      showAsTheyAre();
       FormattingLogger(kLogDegraded, "Store", failure.code)
           .Log("The edits of other programs in %s could not be followed: %s", m_options.file, failure.text);
     }

@@ -183,7 +183,7 @@ class Store : public std::enable_shared_from_this<Store> {
   std::set<int32_t> m_inMaking;
   bool m_takesTablesIn = false;
   std::map<String, int32_t, NoCaseLess> m_numbers;  // of the tables of a file without our catalogue
-  int64_t m_vainNews = -1;                          // the moment of news that could not be followed
+  std::pair<int64_t, int64_t> m_vainNews;           // those that could not be followed, by moment and schema
   WriteTurn m_turn;                                 // held while in a unit
 };
 
