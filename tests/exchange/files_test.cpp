@@ -490,7 +490,6 @@ TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
            "CREATE TABLE new AS SELECT object_id + 9 AS fid, shape AS \"the \"\"place\"\"\", name, a AS \"not a\", "
            "global_id FROM wells; DROP TABLE wells; ALTER TABLE new RENAME TO Wells; "
            "UPDATE gpkg_geometry_columns SET column_name = 'the \"place\"' WHERE table_name = 'wells'",
-           "ALTER TABLE wells RENAME TO old",
            "DROP TABLE wells; DELETE FROM gpkg_contents WHERE table_name = 'wells'; "
            "DELETE FROM gpkg_geometry_columns WHERE table_name = 'wells'",
            "ALTER TABLE wells DROP COLUMN editor",
@@ -504,10 +503,10 @@ TEST(FileSync, MendsATableInWhateverStateAnotherProgramHasLeftIt) {
     copy.Run("UPDATE wells SET a = a + 1 WHERE name = 'Near'");
     EXPECT_THAT(service.Synchronize(copy), IsEmpty());
   }
-  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("5"));
+  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("4"));
 }
 
-TEST(FileSync, NamesTheColumnWithoutWhichACopyCannotGoOn) {
+TEST(FileSync, NamesTheTableOrColumnWithoutWhichACopyCannotGoOn) {
   WellField data;
   SyncedService service(data);
   const auto failure = [](FieldCopy& copy) {
@@ -517,7 +516,9 @@ TEST(FileSync, NamesTheColumnWithoutWhichACopyCannotGoOn) {
   FieldCopy copy = service.TakeOffline();
   copy.Run("ALTER TABLE wells RENAME COLUMN a TO depth; UPDATE wells SET depth = 7 WHERE name = 'Near'");
   EXPECT_THAT(failure(copy), HasSubstr("wells has no column a any more. Give it that name again."));
-  copy.Run("ALTER TABLE wells RENAME COLUMN depth TO a");
+  copy.Run("ALTER TABLE wells RENAME COLUMN depth TO a; ALTER TABLE wells RENAME TO pits");
+  EXPECT_THAT(failure(copy), HasSubstr("The table wells has another name."));
+  copy.Run("ALTER TABLE pits RENAME TO wells");
   EXPECT_THAT(service.Synchronize(copy), IsEmpty());
   EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("7"));
 

@@ -10,8 +10,8 @@ namespace {
 // kelvo_need has what each table needs, in this order. Where it `lacks` a column, it gets that, or its column of shapes
 // that name. SQLite checks every trigger when a column is renamed, and knows no function of those that keep a spatial
 // index. A view that read a pragma would keep our own service from changing any table of the file; so the definition is
-// searched for the names, with quotes and without. There a type that ends its column or has a length is none. What a
-// table lacks that has kept its triggers was `renamed`.
+// searched for the names, with quotes and without. There a type that ends its column or has a length is none. Where
+// the triggers are kept, the table or its column was `renamed`, and holds what was entered since.
 constexpr std::string_view kViews = R"(
 ALTER TABLE kelvo_delta RENAME TO kelvo_client;
 CREATE TABLE kelvo_delta_whole(table_id INTEGER, lacked TEXT);
@@ -22,12 +22,13 @@ CREATE VIEW kelvo_delta AS SELECT replica, server_gen, sibling_gen, direction, t
     SELECT n.rowid, iif(kept.name NOT NULL, n.renamed,
       coalesce(replace(n.renaming, '<shape>', replace(g.column_name, '"', '""')), n.sql))
     FROM kelvo_need n
-    LEFT JOIN sqlite_master kept ON kept.type = 'trigger' AND n.name = kept.tbl_name
-      AND kept.name = 'kelvo_log_' || n.table_id || '_update'
     LEFT JOIN sqlite_master t ON t.type = 'table' AND n.name = t.name
+    LEFT JOIN sqlite_master kept ON kept.type = 'trigger' AND kept.name = 'kelvo_log_' || n.table_id || '_update'
+      AND (t.name IS NULL OR n.name = kept.tbl_name)
     LEFT JOIN gpkg_geometry_columns g ON n.name = g.table_name
-    WHERE iif(n.lacks IS NULL, kept.name IS NULL, instr(lower(t.sql), lower(n.lacks)) = 0 AND instr(replace(replace(
-      replace(lower(t.sql), char(10), ' '), '(', '( '), ',', ', '), ' ' || trim(lower(n.lacks), '"') || ' ') = 0))
+    WHERE iif(n.lacks IS NULL, kept.name IS NULL OR t.name IS NULL, instr(lower(t.sql), lower(n.lacks)) = 0 AND instr(
+      replace(replace(replace(lower(t.sql), char(10), ' '), '(', '( '), ',', ', '),
+      ' ' || trim(lower(n.lacks), '"') || ' ') = 0))
   SELECT 'BEGIN IMMEDIATE;' || char(10) || group_concat(sql, '') || 'COMMIT;' || char(10) FROM (
     SELECT 0 AS place, printf('DROP %s "%w";%s', type, name, char(10)) AS sql FROM sqlite_master
       WHERE name LIKE 'rtree@_%' ESCAPE '@' AND (type = 'trigger' OR sql LIKE 'CREATE VIRTUAL%')
@@ -93,12 +94,14 @@ struct Needs {
   void AddTable() const {
     const String definition = *connection.QueryValue<String>(
         "SELECT sql FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE", share.name);
-    Add(Fill(kTable, {{"definition", Replace(definition, "CREATE TABLE ", "CREATE TABLE IF NOT EXISTS ")}}));
+    Add(Fill(kTable, {{"definition", Replace(definition, "CREATE TABLE ", "CREATE TABLE IF NOT EXISTS ")}}), {}, {},
+        StopWith(Format("The table %s has another name. Give it that name again; or drop it, and it comes back.",
+                        share.name)));
   }
 
   void AddColumn(const Field& field) const {
     const String column = QuoteName(field.name);
-    // What was entered since stands in the renamed one. SQLite lets nobody drop a column whose edits are noted.
+    // SQLite lets nobody drop a column whose edits are noted.
     const String renamed =
         StopWith(Format("%s has no column %s any more. Give it that name again.", share.name, field.name));
     if (field.type == FieldType::GlobalID) {
