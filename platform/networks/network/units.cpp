@@ -67,19 +67,13 @@ std::vector<Row> StoreUnpaired(IRow* row, Association association, const EndColu
   return {row};
 }
 
-// Where a junction is bound unit by unit to an edge, both ends get their ranges. Gives the edge's own, or none.
-Units BindToEdge(const Tables& tables, Association* association, Units ofJunction) {
-  const auto& [from, to] = std::tie(association->from, association->to);
+// Of an edge that the association binds unit by unit at its start or end. None for others.
+Units UnitsOfPairedEdge(const Tables& tables, const Association& association) {
+  const auto& [from, to] = std::tie(association.from, association.to);
   const bool isLoop = to.sourceId == from.sourceId && to.id == from.id;
-  if (association->type < AssociationType::EdgeStart || isLoop) return {};
+  if (association.type < AssociationType::EdgeStart || isLoop || !ArePaired(UnitsOf(from), UnitsOf(to))) return {};
   const Row edge = FindRow(tables.OpenSource(to.sourceId), to.id);
-  const Units ofEdge = edge ? UnitsOf(edge) : Units();
-  const Units here = UnitsOf(from).IsGiven() ? UnitsOf(from) : ofJunction;
-  const Units there = UnitsOf(to).IsGiven() ? UnitsOf(to) : ofEdge;
-  if (!ofEdge.IsGiven() || here.Count() != there.Count()) return {};
-  SetUnits(&association->from, here);
-  SetUnits(&association->to, there);
-  return ofEdge;
+  return edge ? UnitsOf(edge) : Units();
 }
 
 class Division {
@@ -95,7 +89,7 @@ class Division {
     const std::vector<Group> parts = MakeParts(whole, starts);
     for (const EndColumns& side : kEnds) {
       for (const Row& row : AssociationsAt(m_associations, side, whole)) {
-        if (side.end == kTo.end) NameBoundUnits(m_tables, row);
+        NameBoundUnits(m_tables, row);
         ShareOut(row, side, whole, parts);
       }
     }
@@ -118,9 +112,9 @@ class Division {
   // association has become.
   std::vector<Row> ShareOut(IRow* row, const EndColumns& side, const Group& whole, std::span<const Group> parts,
                             Units held = {}) {
-    Association original = AssociationIn(row);
+    const Association original = AssociationIn(row);
     const bool cutsEdges = m_connectedEdges && side.end == kFrom.end;
-    const Units ofEdge = cutsEdges ? BindToEdge(m_tables, &original, whole.units) : Units();
+    const Units ofEdge = cutsEdges ? UnitsOfPairedEdge(m_tables, original) : Units();
     const Units named = UnitsOf(original.*side.end), there = UnitsOf(original.*Opposite(side).end);
     const Units here = named.IsGiven() ? named : held;
     std::vector<Row> shares;
@@ -217,9 +211,6 @@ void GatherAssociations(ITable* associations, const EndColumns& side, std::span<
       here.id = whole.id;
       share.wasWhole = !UnitsOf(here).IsGiven();
       if (share.wasWhole) SetUnits(&here, part.units);
-      // At an edge's start or end such ranges go unit by unit all the same.
-      const bool isAtEdge = share.association.type >= AssociationType::EdgeStart;
-      if (isAtEdge && ArePaired(UnitsOf(here), UnitsOf(share.association.*Opposite(side).end))) share.wasWhole = false;
       const auto takesIt = [&](Share& earlier) { return Extend(&earlier, share, side); };
       if (here.firstUnit == part.units.first && std::ranges::any_of(shares, takesIt)) {
         row->Delete();
@@ -254,10 +245,16 @@ void GatherSubnetworkSources(ITable* subnetworks, int32_t sourceId, std::span<co
 }  // namespace
 
 void NameBoundUnits(const Tables& known, IRow* row) {
-  Association association = AssociationIn(row);
-  if (association.type < AssociationType::EdgeStart) return;
-  const Row junction = FindRow(known.OpenSource(association.from.sourceId), association.from.id);
-  if (junction && BindToEdge(known, &association, UnitsOf(junction)).IsGiven()) Store(row, association);
+  const Association before = AssociationIn(row);
+  if (before.type < AssociationType::EdgeStart) return;
+  Association association = before;
+  for (const EndColumns& side : kEnds) {
+    AssociationEnd& end = association.*side.end;
+    const Row feature = FindRow(known.OpenSource(end.sourceId), end.id);
+    if (!feature || !UnitsOf(feature).IsGiven()) return;
+    if (!UnitsOf(end).IsGiven()) SetUnits(&end, UnitsOf(feature));
+  }
+  if (association.from != before.from || association.to != before.to) Store(row, association);
 }
 
 std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& side, const Group& whole,
@@ -294,9 +291,15 @@ std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<cons
     Reject(E_INVALIDARG,
            Format("The units %d to %d and %d to %d do not join.", before.first, before.last, after.first, after.last));
   }
+  const ComPtr<ITable> associations = tables.Open(ClassRole::Associations);
+  for (const Group& part : parts) {
+    for (const EndColumns& side : kEnds) {
+      for (const Row& row : AssociationsAt(associations, side, part)) NameBoundUnits(tables, row);
+    }
+  }
   whole.units = {parts.front().units.first, parts.back().units.last};
   StoreUnits(whole.row, whole.units);
-  for (const EndColumns& side : kEnds) GatherAssociations(tables.Open(ClassRole::Associations), side, parts, whole);
+  for (const EndColumns& side : kEnds) GatherAssociations(associations, side, parts, whole);
   if (tables.control->Find(ClassRole::Subnetworks))
     GatherSubnetworkSources(tables.Open(ClassRole::Subnetworks), sourceId, ids);
   for (const Group& part : parts) {
