@@ -17,9 +17,13 @@ std::optional<Moment> GetCommonMoment(ITable* table, int64_t objectId);
 // Whether any version has ever had a row with this global id.
 bool HasEverHad(ITable* table, const Guid& globalId);
 
-// Of a class whose rows stand for units: those that got some of the units `first` to `last` when this one changed or
-// went, in the table's version. What it was divided into, and what it was combined with, is among them. Those that had
-// others before go to `grown` too.
-IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, IdSet* grown);
+// Rows of a class that stands for units, which got some when another row changed or went. What was split off that row,
+// and what it can have been combined with, may lie anywhere; all others are its heirs only if they lie where it did.
+struct UnitHeirs {
+  IdSet all, parts, joined;
+};
+
+// Those that got some of the units `first` to `last` of this row, in the table's version.
+void AddHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, UnitHeirs* heirs);
 
 }  // namespace kelvo

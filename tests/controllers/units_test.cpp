@@ -181,6 +181,66 @@ TEST_F(Units, StayConnectedWhoeverDividesOrCombinesTheirRowsMeanwhile) {
   }
 }
 
+TEST_F(Units, OfADeletedRowAreNotThoseThatAnotherDeviceGetsInTheSamePost) {
+  const As owner(kAdministrator);
+  enum { kLow = 11, kHigh, kGone };
+  const auto combine = [](int first, int second) {
+    return Format(R"("combineGroupedObjects": [{"globalIds": ["%s", "%s"]}])", Id(first), Id(second));
+  };
+  const std::tuple<const char*, int, String> cases[] = {
+      {"low", 3, combine(kLow, kHigh)},
+      {"high", 2, combine(kHigh, kLow)},
+      {"grown", 3, Format(R"("updates": [{"attributes": {"global_id": "%s", "LASTUNIT": 3}}])", Id(kLow))}};
+  for (const auto& [name, lastOfGone, edit] : cases) {
+    valves->DeleteRows({.where = "object_id > 2"});
+    for (const auto& [id, x, first, last] :
+         {std::tuple(kLow, 9, 1, 2), {kHigh, 9, 3, 4}, {kGone, 500, 1, lastOfGone}}) {
+      Insert(valves, {{"global_id", Id(id)}, {"shape", Point(x, 1)}, {"FIRSTUNIT", first}, {"LASTUNIT", last}});
+    }
+    const Branch draft = Branch::Create(data.Get(), Format("draft %s", name));
+    const Branch office = Branch::Create(data.Get(), Format("office %s", name));
+    const auto in = [](const Branch& version) {
+      return Format(R"(, "useGlobalIds": true, "gdbVersion": "%s")", version.Info().name);
+    };
+    ASSERT_EQ(Associate({Link(1, kValveSource, kGone, kPipeSource, 3)}, in(draft)).Error(), "absent");
+    ASSERT_EQ(Edit(kValves, Format(R"("deletes": ["%s"])", Id(kGone)), in(office)).Error(), "absent");
+    ASSERT_EQ(Edit(kValves, edit, in(office)).Error(), "absent");
+    office->Post(kDefaultVersionName);
+    EXPECT_FALSE(draft.Reconcile());
+    EXPECT_THAT(Rows(draft.Open("water_associations"), "FROMGLOBALID"), ::testing::IsEmpty()) << name;
+  }
+}
+
+TEST_F(Units, OfAPartAreFoundThoughTheRowWasMovedBeforeItWasDivided) {
+  const As owner(kAdministrator);
+  const Branch draft = Branch::Create(data.Get(), "draft");
+  const String inDraft = Format(R"(, "gdbVersion": "%s")", draft.Info().name);
+  ASSERT_EQ(
+      Edit(kValves,
+           R"("updates": [{"attributes": {"object_id": 1}, "geometry": {"type": "Point", "coordinates": [2, 1]}}])",
+           inDraft)
+          .Error(),
+      "absent");
+  const std::vector<String> parts = Split(Parts(Divide(Id(1), "4, 6", kValves, inDraft)), ",");
+  ASSERT_EQ(Edit(kValves, R"("deletes": [1])", inDraft).Error(), "absent");
+  ASSERT_EQ(Associate({Link(1, kValveSource, 1, kPipeSource, 3)}).Error(), "absent");
+  EXPECT_FALSE(draft.Reconcile());
+  EXPECT_THAT(Rows(draft.Open("water_associations"), "FROMGLOBALID"), ElementsAre(parts.at(1)));
+}
+
+TEST_F(Units, ThatARowGetsDoNotChangeWhatIsPaired) {
+  Insert(valves, {{"global_id", Id(4)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 2}});
+  ASSERT_EQ(Associate({Link(4, kValveSource, 1, kStrandSource, 5), Link(4, kValveSource, 4, kStrandSource, 5)}).Error(),
+            "absent");
+  for (const int last : {11, 12}) {
+    ASSERT_EQ(Edit(kStrands, Format(R"("updates": [{"attributes": {"object_id": 1, "LASTUNIT": %d}}])", last)).Error(),
+              "absent");
+  }
+  ASSERT_EQ(Edit(kValves, R"("updates": [{"attributes": {"object_id": 3, "LASTUNIT": 12}}])").Error(), "absent");
+  EXPECT_THAT(RangesOf(Id(1)), ElementsAre("4|1|10|1|10"));
+  EXPECT_THAT(RangesOf(Id(4)), ElementsAre("4|1|2|1|12"));
+}
+
 TEST_F(Units, ASubnetworkSourceGoesWhereTheUnitsOfItsRowHaveGone) {
   const As owner(kAdministrator);
   for (const auto& [id, from, to] : {std::tuple(11, 1, 2), {12, 3, 5}})
@@ -318,24 +378,38 @@ TEST_F(Units, CombiningNeitherLosesNorMakesUpAPairing) {
   EXPECT_EQ(Links(), before);
 }
 
-// Which unit of the bank is bound to which of the strand: ranges of equal length go unit by unit, others all to all.
-std::set<std::pair<int64_t, int64_t>> Bindings(ITable* valves, ITable* associations) {
-  using Range = std::pair<int64_t, int64_t>;
-  std::map<String, Range> ofValves;
-  const auto range = [](const std::vector<String>& values, size_t at) {
-    return Range(LeadingInteger(values[at]), LeadingInteger(values[at + 1]));
-  };
-  for (const String& row : Rows(valves, "global_id, FIRSTUNIT, LASTUNIT")) {
+using UnitRange = std::pair<int64_t, int64_t>;
+
+// The parts of the bank or of the strand, by their first units.
+std::vector<std::pair<String, UnitRange>> PartsIn(ITable* table) {
+  std::vector<std::pair<String, UnitRange>> parts;
+  for (const String& row : Rows(table, "global_id, FIRSTUNIT, LASTUNIT", "LASTUNIT > 0")) {
     const std::vector<String> values = Split(row, "|");
-    ofValves[values[0]] = range(values, 1);
+    parts.emplace_back(values[0], UnitRange(LeadingInteger(values[1]), LeadingInteger(values[2])));
+  }
+  std::ranges::sort(parts, {}, &std::pair<String, UnitRange>::second);
+  return parts;
+}
+
+// Which unit of the bank is bound to which of the strand: ranges of equal length go unit by unit, others all to all. At
+// the start of an edge that holds also for those that are not named.
+std::set<std::pair<int64_t, int64_t>> Bindings(ITable* valves, ITable* strands, ITable* associations) {
+  std::map<String, UnitRange> whole;
+  for (ITable* const table : {valves, strands}) {
+    for (const auto& [id, units] : PartsIn(table)) whole[id] = units;
   }
   std::set<std::pair<int64_t, int64_t>> bindings;
-  for (const String& row : Rows(associations, "FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT, TOFIRSTUNIT, TOLASTUNIT")) {
+  for (const String& row : Rows(associations,
+                                "FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT, TOGLOBALID, TOFIRSTUNIT, TOLASTUNIT, "
+                                "ASSOCIATIONTYPE")) {
     const std::vector<String> values = Split(row, "|");
-    const bool namesBoth = values[1] != "null" && values[3] != "null";
-    const Range from = values[1] == "null" ? ofValves.at(values[0]) : range(values, 1);
-    const Range to = values[3] == "null" ? Range(1, 10) : range(values, 3);
-    const bool goesByUnit = namesBoth && from.second - from.first == to.second - to.first;
+    const auto range = [&](size_t at) {
+      return values[at + 1] == "null" ? whole.at(values[at])
+                                      : UnitRange(LeadingInteger(values[at + 1]), LeadingInteger(values[at + 2]));
+    };
+    const UnitRange from = range(0), to = range(3);
+    const bool namesBoth = values[1] != "null" && values[4] != "null";
+    const bool goesByUnit = (namesBoth || values[6] == "4") && from.second - from.first == to.second - to.first;
     for (int64_t unit = from.first; unit <= from.second; ++unit) {
       for (int64_t other = to.first; other <= to.second; ++other) {
         if (!goesByUnit || unit - from.first == other - to.first) bindings.emplace(unit, other);
@@ -348,39 +422,44 @@ std::set<std::pair<int64_t, int64_t>> Bindings(ITable* valves, ITable* associati
 TEST_F(Units, KeepTheirBindingsThroughAnyDivisionsAndCombinations) {
   const ComPtr<IDataset> dataset = data->OpenDataset(DatasetType::UtilityNetwork, "water");
   const auto network = query<INetwork>(dataset);
+  const ComPtr<ITable> strands = data.Open("strands");
   std::mt19937 random(Seed(7));
   const auto below = [&](int count) { return static_cast<int32_t>(random() % count); };
-  const auto anyRange = [&](AssociationEnd* end) {
-    if (below(4) == 0) return;
-    end->firstUnit = 1 + below(10);
-    end->lastUnit = end->firstUnit + below(11 - end->firstUnit);
-  };
   for (int round = 0; round < 30 && !HasFailure(); ++round) {
+    // One that is longer than the other, or as long.
     associations->DeleteRows({.where = "1 = 1"});
+    const ComPtr<IRow> strand = strands->GetRow(1);
+    strand->PutValue(strands->Info()->fields.Find("LASTUNIT"), 8 + below(5));
+    strand->Store();
     for (int i = 0; i < 3; ++i) {
-      Association one{.type = AssociationType::Connectivity,
+      const auto anyRange = [&](AssociationEnd* end, int64_t last) {
+        if (below(2) == 0) return;
+        end->firstUnit = 1 + below(static_cast<int>(last));
+        end->lastUnit = end->firstUnit + below(static_cast<int>(last + 1 - end->firstUnit));
+      };
+      Association one{.type = below(2) ? AssociationType::Connectivity : AssociationType::EdgeStart,
                       .from = {*GuidOf(Id(1)), kValveSource},
                       .to = {*GuidOf(Id(5)), kStrandSource}};
-      anyRange(&one.from);
-      anyRange(&one.to);
+      anyRange(&one.from, 10);
+      anyRange(&one.to, PartsIn(strands).back().second.second);
       network->AddAssociations({&one, 1}, true);
     }
-    const auto before = Bindings(valves, associations);
-    const auto parts = [&] { return Rows(valves, "FIRSTUNIT, LASTUNIT, global_id", "name = 'bank'"); };
-    for (int step = 0; step < 8 || parts().size() > 1; ++step) {
-      std::vector<std::vector<String>> ranges;
-      for (const String& part : parts()) ranges.push_back(Split(part, "|"));
-      std::ranges::sort(ranges, {}, [](const auto& part) { return LeadingInteger(part[0]); });
-      const size_t at = below(static_cast<int>(ranges.size()));
-      const auto count = static_cast<int32_t>(LeadingInteger(ranges[at][1]) - LeadingInteger(ranges[at][0]) + 1);
+    const auto before = Bindings(valves, strands, associations);
+    for (int step = 0; step < 8 || PartsIn(valves).size() > 1 || PartsIn(strands).size() > 1; ++step) {
+      const bool isStrand = below(2) == 0;
+      const int source = isStrand ? kStrandSource : kValveSource;
+      const auto parts = PartsIn(isStrand ? strands : valves);
+      const size_t at = below(static_cast<int>(parts.size()));
+      const auto& [id, units] = parts[at];
+      const auto count = static_cast<int32_t>(units.second - units.first + 1);
       if (step < 8 && below(3) > 0 && count > 1) {
         const int32_t first = 1 + below(count - 1), counts[] = {first, count - first};
-        network->Divide(kValveSource, *GuidOf(ranges[at][2]), counts, {});
-      } else if (at + 1 < ranges.size()) {
-        const Guid joined[] = {*GuidOf(ranges[at][2]), *GuidOf(ranges[at + 1][2])};
-        network->Combine(kValveSource, joined);
+        network->Divide(source, *GuidOf(id), counts, [](int32_t, int64_t) { return true; });
+      } else if (at + 1 < parts.size()) {
+        const Guid joined[] = {*GuidOf(id), *GuidOf(parts[at + 1].first)};
+        network->Combine(source, joined);
       }
-      ASSERT_EQ(Bindings(valves, associations), before) << round << " " << step;
+      ASSERT_EQ(Bindings(valves, strands, associations), before) << round << " " << step;
     }
   }
 }

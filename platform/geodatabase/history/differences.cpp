@@ -212,29 +212,43 @@ bool HasEverHad(ITable* table, const Guid& globalId) {
   return LinkEnd(state, table->Id(), state.HistoryOf(table->Id())->globalIdName).Knew(GuidText(globalId));
 }
 
-IdSet GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, IdSet* grown) {
-  IdSet ids;
-  if (table->Info()->registration == Registration::NotVersioned) return ids;
+void AddHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, UnitHeirs* heirs) {
+  if (table->Info()->registration == Registration::NotVersioned) return;
   Store& store = table->GetStore();
   const ClassHistoryPtr history = store.History().State().HistoryOf(table->Id());
-  // What came in one step with this row is no heir. A row that was posted is new here, though a version had it before.
+  const auto imageBefore = [&](const String& step, std::string_view row) {
+    const String moment = step + ".h_from - 1";
+    return Format("coalesce(%s, %s)", history->ImageAt(row, "?2", moment),
+                  history->ImageAt(row, "0", AncestorAt("?2", moment)));
+  };
+  // A post is one step, however much it brings. The rows of one device never share a unit, neither before a step nor
+  // after it, so one that has any beside this row is of another device.
   SqliteStatement rows(store.Connection(),
                        history->Sql(R"(
-      SELECT n.fid, (SELECT p.$first <= n.$first AND p.$last >= n.$last FROM $H p
-                     WHERE p.fid = n.fid AND p.h_version IN (0, n.h_version) AND p.h_id < n.h_id
-                     ORDER BY p.h_id DESC LIMIT 1) AS h_had_them
-      FROM $H e CROSS JOIN $H n ON n.h_version = e.h_version AND n.h_from = e.h_from
-      WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_from > 0 AND n.fid <> ?1 AND NOT n.h_deleted
-        AND EXISTS (SELECT 1 FROM $H b WHERE b.fid = ?1 AND b.h_version IN (0, ?2) AND b.h_id < e.h_id)
-        AND n.$first <= ?4 AND n.$last >= ?3 AND h_had_them IS NOT 1)",
+      WITH step AS MATERIALIZED (
+        SELECT e.h_from, e.h_deleted AS has_gone, e.$first AS first, e.$last AS last,
+          b.$first AS first_before, b.$last AS last_before,
+          e.h_deleted AND EXISTS (SELECT 1 FROM $H o WHERE o.h_version = ?2 AND o.h_from = e.h_from AND o.h_deleted
+            AND o.fid <> ?1 AND o.$first <= b.$last AND o.$last >= b.$first) AS has_another_gone
+        FROM $H e CROSS JOIN $H b ON b.h_id = $thisBefore
+        WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_to > e.h_from AND NOT b.h_deleted)
+      SELECT n.fid, NOT step.has_gone AND b.h_id IS NULL, NOT step.has_another_gone AND b.h_id IS NOT NULL
+      FROM step CROSS JOIN $H n ON n.h_version = ?2 AND n.h_from = step.h_from AND n.h_to > n.h_from
+      LEFT JOIN $H b ON b.h_id = $otherBefore AND NOT b.h_deleted
+      WHERE n.fid <> ?1 AND NOT n.h_deleted AND n.$first <= ?4 AND n.$last >= ?3
+        AND n.$first <= step.last_before AND n.$last >= step.first_before
+        AND (step.has_gone OR n.$first > step.last OR n.$last < step.first)
+        AND (b.h_id IS NULL OR b.$first > step.last_before OR b.$last < step.first_before))",
                                     {{"first", history->FindColumn(kFirstUnitField)->inImages},
-                                     {"last", history->FindColumn(kLastUnitField)->inImages}}),
+                                     {"last", history->FindColumn(kLastUnitField)->inImages},
+                                     {"thisBefore", imageBefore("e", "?1")},
+                                     {"otherBefore", imageBefore("step", "n.fid")}}),
                        objectId, VersionOfRows(*table->Info(), table->Owner().State()), first, last);
   while (rows.Next()) {
-    ids.Add(rows.Integer(0));
-    if (!rows.IsNull(1)) grown->Add(rows.Integer(0));
+    heirs->all.Add(rows.Integer(0));
+    if (rows.Integer(1)) heirs->parts.Add(rows.Integer(0));
+    if (rows.Integer(2)) heirs->joined.Add(rows.Integer(0));
   }
-  return ids;
 }
 
 }  // namespace kelvo

@@ -58,22 +58,24 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
   const ComPtr<ITable> inDefault = OpenTableAt(source, kDefaultVersionName, 0);
   std::vector<Group> parts;
   if (!hasGone) parts.push_back(whole);
-  std::vector<int64_t> line = {whole.row->Id()};
+  // Those that had them, one after the other; false for one that may have been another device's.
+  std::vector<std::pair<int64_t, bool>> line = {{whole.row->Id(), true}};
   for (size_t next = 0; next < line.size() && CountShared(parts, wanted) < wanted.Count(); ++next) {
     CheckDeadline();
-    IdSet heirs, grown, present;
-    for (ITable* const table : {source, inDefault.Get()})
-      heirs.AddAll(GetHeirs(table, line[next], wanted.first, wanted.last, &grown));
+    const auto [former, isSure] = line[next];
+    UnitHeirs heirs;
+    IdSet present;
+    for (ITable* const table : {source, inDefault.Get()}) AddHeirs(table, former, wanted.first, wanted.last, &heirs);
     std::vector<std::tuple<bool, int, Row>> found;
     std::vector<Row> elsewhere;
-    if (!heirs.IsEmpty()) {
-      ForEachRow(source, {.ids = heirs}, [&](IRow* row) {
+    if (!heirs.all.IsEmpty()) {
+      ForEachRow(source, {.ids = heirs.all}, [&](IRow* row) {
         present.Add(row->Id());
         const auto isWith = [&](const Group& part) { return AreTogether(row, part.row); };
         const bool isHere = isWith(whole) || std::ranges::any_of(parts, isWith);
-        if (isHere || !hasGone) {
+        if (isHere || (isSure && heirs.parts.Contains(row->Id()))) {
           found.emplace_back(isHere, Likeness(row, whole.row), row);
-        } else if (grown.Contains(row->Id())) {
+        } else if (heirs.joined.Contains(row->Id())) {
           elsewhere.push_back(row);
         }
       });
@@ -87,11 +89,12 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
       const auto overlaps = [&](const Group& known) { return known.units.Meets(units); };
       if (!units.IsGiven() || std::ranges::any_of(parts, overlaps)) continue;
       parts.push_back({row, whole.sourceId, GlobalIdOf(row), units});
-      line.push_back(row->Id());
+      line.emplace_back(row->Id(), true);
     }
     // One that has gone since has passed them on.
-    for (const int64_t id : heirs) {
-      if (!present.Contains(id) && std::ranges::count(line, id) == 0) line.push_back(id);
+    for (const int64_t id : heirs.all) {
+      const bool isKnown = std::ranges::count(line, id, &std::pair<int64_t, bool>::first) > 0;
+      if (!present.Contains(id) && !isKnown) line.emplace_back(id, isSure && heirs.parts.Contains(id));
     }
   }
   std::ranges::sort(parts, {}, [](const Group& part) { return part.units.first; });
@@ -181,19 +184,23 @@ void KeepUnits(const Tables& tables, const RowChange& change) {
   if (first < 0 || last < 0 || !tables.control->Find(ClassRole::Associations)) return;
   const bool changes = Changes(change, first) || Changes(change, last);
   if (!changes && !IsShownAgain(change)) return;
-  const auto numberAt = [&](int field) {
-    return change.after[field].IsNull() ? -1 : static_cast<int32_t>(change.after[field].i);
+  const auto unitsIn = [&](const Cell* row) {
+    const auto numberAt = [&](int field) { return row[field].IsNull() ? -1 : static_cast<int32_t>(row[field].i); };
+    return Units{numberAt(first), numberAt(last)};
   };
-  const Units units = {numberAt(first), numberAt(last)};
+  const Units units = unitsIn(change.after);
   if (!change.isForeign && units.first >= 0 && units.last >= 0 && !units.IsGiven()) {
     Reject(E_INVALIDARG, Format("The units %d to %d are no range.", units.first, units.last));
   }
   if (!change.before || !units.IsGiven()) return;
+  const Units former = unitsIn(change.before);
+  const bool grows = !change.isForeign && former.IsGiven() && former != units && units.Contains(former);
   const Guid id = GuidOf(change.after[info->globalId].View()).value_or(kNullGuid);
   const int32_t sourceId = tables.control->FindClass(change.table->Id())->sourceId;
   const bool mayLose = change.isForeign || IsShownAgain(change);
   for (const EndColumns& side : kEnds) {
     for (const Row& row : RowsNaming(tables.Open(ClassRole::Associations), side.source, side.feature, sourceId, id)) {
+      if (grows) KeepPairs(tables, row, side, former, units);
       const Units bound = UnitsOf(AssociationIn(row).*side.end);
       if (bound.IsGiven() && !units.Contains(bound)) FollowUnits(tables, tables, row->Id(), mayLose);
     }

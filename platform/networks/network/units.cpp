@@ -49,7 +49,7 @@ const EndColumns& Opposite(const EndColumns& side) { return side.end == kFrom.en
 
 // Stores an association that binds all units of the one end to all of the other. Where its ranges are of equal length
 // it would pass for one that goes unit by unit: then it does without its own where that means the same, or becomes two.
-// At an edge's start or end it does not mean the same (see BindToEdge). Gives the rows.
+// At an edge's start or end it does not mean the same (see NameBoundUnits). Gives the rows.
 std::vector<Row> StoreUnpaired(IRow* row, Association association, const EndColumns& side, Units ofFeature) {
   AssociationEnd& here = association.*side.end;
   const bool isPaired = ArePaired(UnitsOf(here), UnitsOf(association.*Opposite(side).end));
@@ -74,6 +74,19 @@ Units UnitsOfPairedEdge(const Tables& tables, const Association& association) {
   if (association.type < AssociationType::EdgeStart || isLoop || !ArePaired(UnitsOf(from), UnitsOf(to))) return {};
   const Row edge = FindRow(tables.OpenSource(to.sourceId), to.id);
   return edge ? UnitsOf(edge) : Units();
+}
+
+// With the ranges of both rows where it names none, if it binds the units of an edge at its start or end.
+Association WithUnitsAtEdge(const Tables& known, const Association& association) {
+  if (association.type < AssociationType::EdgeStart) return association;
+  Association named = association;
+  for (const EndColumns& side : kEnds) {
+    AssociationEnd& end = named.*side.end;
+    const Row feature = FindRow(known.OpenSource(end.sourceId), end.id);
+    if (!feature || !UnitsOf(feature).IsGiven()) return association;
+    if (!UnitsOf(end).IsGiven()) SetUnits(&end, UnitsOf(feature));
+  }
+  return named;
 }
 
 class Division {
@@ -245,16 +258,17 @@ void GatherSubnetworkSources(ITable* subnetworks, int32_t sourceId, std::span<co
 }  // namespace
 
 void NameBoundUnits(const Tables& known, IRow* row) {
-  const Association before = AssociationIn(row);
-  if (before.type < AssociationType::EdgeStart) return;
-  Association association = before;
-  for (const EndColumns& side : kEnds) {
-    AssociationEnd& end = association.*side.end;
-    const Row feature = FindRow(known.OpenSource(end.sourceId), end.id);
-    if (!feature || !UnitsOf(feature).IsGiven()) return;
-    if (!UnitsOf(end).IsGiven()) SetUnits(&end, UnitsOf(feature));
-  }
-  if (association.from != before.from || association.to != before.to) Store(row, association);
+  const Association present = AssociationIn(row), named = WithUnitsAtEdge(known, present);
+  if (named.from != present.from || named.to != present.to) Store(row, named);
+}
+
+void KeepPairs(const Tables& tables, IRow* row, const EndColumns& side, Units before, Units after) {
+  Association association = AssociationIn(row);
+  if (association.type < AssociationType::EdgeStart || UnitsOf(association.*side.end).IsGiven()) return;
+  SetUnits(&(association.*side.end), before);
+  association = WithUnitsAtEdge(tables, association);
+  const Units there = UnitsOf(association.*Opposite(side).end);
+  if (ArePaired(before, there) || ArePaired(after, there)) Store(row, association);
 }
 
 std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& side, const Group& whole,

@@ -38,8 +38,10 @@ void CheckUnitsOf(const AssociationEnd& end, IRow* feature);
 // that names none. Gives the rows that it has become.
 std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& side, const Group& whole,
                           std::span<const Group> parts, Units held);
-// Gives both ends of an association their ranges where it binds a junction unit by unit to an edge. That comes before
-// the edge is divided: else its whole parts would be bound to the whole junction.
+// At an edge's start or end ranges of equal length go unit by unit also where the association names none. So before
+// either row is divided or combined, both ends get theirs: else that would lose pairs, or make some up.
 void NameBoundUnits(const Tables& known, IRow* row);
+// The same for an edit that changes the units of the row on that side.
+void KeepPairs(const Tables& tables, IRow* row, const EndColumns& side, Units before, Units after);
 
 }  // namespace kelvo::network
