@@ -384,6 +384,19 @@ TEST(ParcelEditing, CopiedLinesAndSeedsBuildTheSameLandInAnotherType) {
   EXPECT_THAT(land.Errors(), IsEmpty());
 }
 
+TEST(ParcelEditing, AParcelIsBuiltAnewFromItsOwnLines) {
+  Neighbours land;
+  land.Edit(CopyLinesToParcelType, {.parents = {land.west},
+                                    .record = land.record,
+                                    .targetClass = "tax",
+                                    .retireParents = true,
+                                    .polygonAttributes = true});
+  land.Edit(Build, nullptr, land.record);
+  EXPECT_THAT(land.Current("tax", "owner, CalculatedArea"), ElementsAre("Bob|200", "Ann|100"));
+  EXPECT_EQ(land.Counts(), "2 7 6");
+  EXPECT_THAT(land.Errors(), IsEmpty());
+}
+
 TEST(ParcelEditing, LandThatCopiedParcelsEncloseIsNoParcelOfTheirNewType) {
   Cadastre land;
   const auto unit = query<IUnitOfWork>(land.Get());

@@ -218,10 +218,10 @@ class Estate {
     m_land.Edit(parcels::ChangeParcelType, {parcel}, OtherType(parcel), -1);
   }
 
-  // Its land in the other type, built anew there.
+  // Its land, built anew in one of the types.
   void CopyLines() {
     const ParcelReference parcel = AnyOf(All());
-    const char* type = OtherType(parcel);
+    const String type = m_random() % 2 ? OtherType(parcel) : parcel.layer;
     const String stated = Rows(m_land.Open(parcel.layer), "StatedArea", Format("global_id = '%s'", parcel.id)).at(0);
     m_land.Edit(parcels::CopyLinesToParcelType, {.parents = {parcel},
                                                  .record = m_land.record,

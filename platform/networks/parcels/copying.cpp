@@ -129,9 +129,11 @@ ComPtr<IPropertySet> MappedValues(const Ledger& ledger, const Feature& parcel, c
 
 void CopyLinesToParcelType(const Ledger& ledger, const LineCopy& how) {
   ledger.CheckRecord(how.record, how.retireParents);
-  const Features parents = ledger.FindParcels(how.parents), lines = LinesOf(ledger, parents);
+  const Features parents = ledger.FindParcels(how.parents);
+  Features lines = LinesOf(ledger, parents);
   const FabricClass& polygons = ledger.ParcelsNamed(how.targetClass);
-  if (!ledger.Partner(polygons)) FailRequest(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
+  const FabricClass* target = ledger.Partner(polygons);
+  if (!target) FailRequest(E_INVALIDARG, "The parcel type '%s' has no lines.", how.targetClass);
   Features seeds;
   for (const Feature& parent : parents) {
     const Feature& seed = seeds.emplace_back(
@@ -147,7 +149,10 @@ void CopyLinesToParcelType(const Ledger& ledger, const LineCopy& how) {
     seed.Put(kIsSeed, 1);
     seed.Store();
   }
-  if (how.retireParents) RetireSurplus(ledger, FindSurplus(ledger, lines, parents), how.record);
+  if (!how.retireParents) return;
+  // Seeds of the parents' own type have got no others.
+  std::erase_if(lines, [&](const Feature& line) { return line.of == target; });
+  RetireSurplus(ledger, FindSurplus(ledger, lines, parents), how.record);
 }
 
 void DuplicateParcels(const Ledger& ledger, const Duplication& how) {
