@@ -23,7 +23,7 @@ struct UnitHeirs {
   IdSet all, parts, joined;
 };
 
-// Those that got some of the units `first` to `last` of this row, in the table's version.
-void AddHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, UnitHeirs* heirs);
+// Those that got some of the units `first` to `last` of this row, in whatever version.
+UnitHeirs GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last);
 
 }  // namespace kelvo

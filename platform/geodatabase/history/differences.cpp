@@ -212,30 +212,31 @@ bool HasEverHad(ITable* table, const Guid& globalId) {
   return LinkEnd(state, table->Id(), state.HistoryOf(table->Id())->globalIdName).Knew(GuidText(globalId));
 }
 
-void AddHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, UnitHeirs* heirs) {
-  if (table->Info()->registration == Registration::NotVersioned) return;
+UnitHeirs GetHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last) {
+  UnitHeirs heirs;
+  if (table->Info()->registration == Registration::NotVersioned) return heirs;
   Store& store = table->GetStore();
   const ClassHistoryPtr history = store.History().State().HistoryOf(table->Id());
   const auto imageBefore = [&](const String& step, std::string_view row) {
-    const String moment = step + ".h_from - 1";
-    return Format("coalesce(%s, %s)", history->ImageAt(row, "?2", moment),
-                  history->ImageAt(row, "0", AncestorAt("?2", moment)));
+    const String version = step + ".h_version", moment = step + ".h_from - 1";
+    return Format("coalesce(%s, %s)", history->ImageAt(row, version, moment),
+                  history->ImageAt(row, "0", AncestorAt(version, moment)));
   };
-  // A post is one step, however much it brings. The rows of one device never share a unit, neither before a step nor
-  // after it, so one that has any beside this row is of another device.
+  // A post is one step, however much it brings; the version may still have its single ones. The rows of one device
+  // never share a unit, neither before a step nor after it, so one that has any beside this row is of another device.
   SqliteStatement rows(store.Connection(),
                        history->Sql(R"(
       WITH step AS MATERIALIZED (
-        SELECT e.h_from, e.h_deleted AS has_gone, e.$first AS first, e.$last AS last,
+        SELECT e.h_version, e.h_from, e.h_deleted AS has_gone, e.$first AS first, e.$last AS last,
           b.$first AS first_before, b.$last AS last_before,
-          e.h_deleted AND EXISTS (SELECT 1 FROM $H o WHERE o.h_version = ?2 AND o.h_from = e.h_from AND o.h_deleted
-            AND o.fid <> ?1 AND o.$first <= b.$last AND o.$last >= b.$first) AS has_another_gone
+          e.h_deleted AND EXISTS (SELECT 1 FROM $H o WHERE o.h_version = e.h_version AND o.h_from = e.h_from
+            AND o.h_deleted AND o.fid <> ?1 AND o.$first <= b.$last AND o.$last >= b.$first) AS has_another_gone
         FROM $H e CROSS JOIN $H b ON b.h_id = $thisBefore
-        WHERE e.fid = ?1 AND e.h_version = ?2 AND e.h_to > e.h_from AND NOT b.h_deleted)
+        WHERE e.fid = ?1 AND e.h_to > e.h_from AND NOT b.h_deleted)
       SELECT n.fid, NOT step.has_gone AND b.h_id IS NULL, NOT step.has_another_gone AND b.h_id IS NOT NULL
-      FROM step CROSS JOIN $H n ON n.h_version = ?2 AND n.h_from = step.h_from AND n.h_to > n.h_from
+      FROM step CROSS JOIN $H n ON n.h_version = step.h_version AND n.h_from = step.h_from AND n.h_to > n.h_from
       LEFT JOIN $H b ON b.h_id = $otherBefore AND NOT b.h_deleted
-      WHERE n.fid <> ?1 AND NOT n.h_deleted AND n.$first <= ?4 AND n.$last >= ?3
+      WHERE n.fid <> ?1 AND NOT n.h_deleted AND n.$first <= ?3 AND n.$last >= ?2
         AND n.$first <= step.last_before AND n.$last >= step.first_before
         AND (step.has_gone OR n.$first > step.last OR n.$last < step.first)
         AND (b.h_id IS NULL OR b.$first > step.last_before OR b.$last < step.first_before))",
@@ -243,12 +244,13 @@ void AddHeirs(ITable* table, int64_t objectId, int32_t first, int32_t last, Unit
                                      {"last", history->FindColumn(kLastUnitField)->inImages},
                                      {"thisBefore", imageBefore("e", "?1")},
                                      {"otherBefore", imageBefore("step", "n.fid")}}),
-                       objectId, VersionOfRows(*table->Info(), table->Owner().State()), first, last);
+                       objectId, first, last);
   while (rows.Next()) {
-    heirs->all.Add(rows.Integer(0));
-    if (rows.Integer(1)) heirs->parts.Add(rows.Integer(0));
-    if (rows.Integer(2)) heirs->joined.Add(rows.Integer(0));
+    heirs.all.Add(rows.Integer(0));
+    if (rows.Integer(1)) heirs.parts.Add(rows.Integer(0));
+    if (rows.Integer(2)) heirs.joined.Add(rows.Integer(0));
   }
+  return heirs;
 }
 
 }  // namespace kelvo

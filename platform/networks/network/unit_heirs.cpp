@@ -5,9 +5,7 @@
 
 #include "base/deadline.h"
 #include "base/text.h"
-#include "geodatabase/history.h"
 #include "geodatabase/row_lineage.h"
-#include "geodatabase/versions.h"
 #include "networks/findings.h"
 #include "networks/network/associations.h"
 #include "networks/network/units.h"
@@ -51,11 +49,10 @@ int64_t CountShared(std::span<const Group> parts, Units units) {
   return count;
 }
 
-// The rows that have the units now which `whole` had, by ascending units: this version or DEFAULT has divided it or
-// combined it with others, so that it may have gone. The history tells which rows got units when another changed; of
-// two that have the same unit the more similar one is right.
+// The rows that have the units now which `whole` had, by ascending units: somebody has divided it or combined it with
+// others, so that it may have gone. The history tells which rows got units when another changed; of two that have the
+// same unit the more similar one is right.
 std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITable* source) {
-  const ComPtr<ITable> inDefault = OpenTableAt(source, kDefaultVersionName, 0);
   std::vector<Group> parts;
   if (!hasGone) parts.push_back(whole);
   // Those that had them, one after the other; false for one that may have been another device's.
@@ -63,9 +60,8 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
   for (size_t next = 0; next < line.size() && CountShared(parts, wanted) < wanted.Count(); ++next) {
     CheckDeadline();
     const auto [former, isSure] = line[next];
-    UnitHeirs heirs;
+    const UnitHeirs heirs = GetHeirs(source, former, wanted.first, wanted.last);
     IdSet present;
-    for (ITable* const table : {source, inDefault.Get()}) AddHeirs(table, former, wanted.first, wanted.last, &heirs);
     std::vector<std::tuple<bool, int, Row>> found;
     std::vector<Row> elsewhere;
     if (!heirs.all.IsEmpty()) {
