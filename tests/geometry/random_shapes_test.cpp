@@ -8,7 +8,10 @@
 #include <random>
 
 #include "base/text.h"
+#include "geometry/areas.h"
 #include "geometry/detail/geos.h"
+#include "geometry/linework.h"
+#include "geometry/long_shape.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
@@ -327,6 +330,59 @@ TEST(RandomShapes, LandRoundAPoleReachesIt) {
       EXPECT_EQ(back.PartCount(), land.PartCount()) << TextOf(served);
       EXPECT_LT(Deviation(back, land), 0.0001) << TextOf(served) << TextOf(back);
     }
+  }
+}
+
+// A band that winds round its start, and a plate with round holes.
+std::vector<Shape> LongOutlines(std::mt19937& random) {
+  const auto pick = [&](double low, double high) { return std::uniform_real_distribution(low, high)(random); };
+  const auto at = [](double angle, double radius) {
+    return Vertex{500000 + radius * std::cos(angle), 5600000 + radius * std::sin(angle)};
+  };
+  Shape band{.type = GeometryType::Polygon, .reference = Reference(25832)}, plate = band;
+  const int turns = 5, corners = 30 * turns;
+  std::vector<Vertex> inner;
+  for (int i = 0; i <= corners; ++i) {
+    const double angle = 2 * pi * i / 30, radius = 10 + 3 * angle;
+    i % 4 == 1 && i < corners ? band.AddArc(at(angle, radius), at(angle + 0.1, radius + 0.3))
+                              : band.AddVertex(at(angle, radius));
+    inner.push_back(at(angle, radius - pick(1, 9)));
+  }
+  for (auto corner = inner.rbegin(); corner != inner.rend(); ++corner) band.AddVertex(*corner);
+  band.AddVertex(band.VertexAt(0));
+  plate.AddPart(PolygonShape({499890, 5599890, 500110, 5600110}));
+  for (int i = 0; i < 100; ++i) {
+    const Vertex center{499901.0 + 22 * (i % 10), 5599901.0 + 22 * (i / 10)};
+    const double radius = pick(1, 10);
+    plate.StartPart(PartKind::hole);
+    plate.AddVertex({center.x + radius, center.y});
+    plate.AddArc({center.x, center.y - radius}, {center.x - radius, center.y});
+    plate.AddArc({center.x, center.y + radius}, {center.x + radius, center.y});
+  }
+  return {band, plate};
+}
+
+TEST(RandomShapes, ALongShapeIsTheSameWithinEachBox) {
+  std::mt19937 random(Seed(11));
+  const auto pick = [&](double low, double high) { return std::uniform_real_distribution(low, high)(random); };
+  for (const Shape& whole : LongOutlines(random)) {
+    const Shape boundary = Boundary(whole);
+    const LongShape area(whole), line(boundary);
+    constexpr int kBoxes = 30;
+    size_t vertices = 0;
+    for (int i = 0; i < kBoxes; ++i) {
+      const double x = pick(499880, 500110), y = pick(5599880, 5600110);
+      const Envelope box{x, y, x + pick(0.1, 20), y + pick(0.1, 20), whole.reference};
+      const Shape near = area.Around(box), nearLine = line.Around(box), window = PolygonShape(box);
+      SCOPED_TRACE(TextOf(window) + " of " + TextOf(near));
+      const Shape expected = Intersect(whole, window, kAreaDimension), found = Intersect(near, window, kAreaDimension);
+      EXPECT_NEAR(Area(Difference(expected, found)) + Area(Difference(found, expected)), 0, 0.01);
+      const Shape lines = Intersect(boundary, window, kLineDimension);
+      EXPECT_NEAR(Length(lines), Length(Intersect(nearLine, window, kLineDimension)), 0.001);
+      EXPECT_TRUE(StretchesOff(lines, nearLine).empty());
+      vertices += near.VertexCount();
+    }
+    EXPECT_LT(vertices / kBoxes, whole.VertexCount() / 3);
   }
 }
 

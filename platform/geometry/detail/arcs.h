@@ -32,12 +32,11 @@ double DistanceTo(const Segment& segment, const Vertex& point);
 // The direction of travel at that fraction, in radians.
 double Heading(const Segment& segment, double fraction);
 
-// Calls `visit` with each segment of a part.
+// Calls `visit` with each segment between the vertices from `i` to before `end`, which belong to one part.
 template <class Visit>
-void ForEachSegment(const Shape& shape, size_t part, Visit&& visit) {
-  size_t i = shape.PartBegin(part);
+void ForEachSegmentBetween(const Shape& shape, size_t i, size_t end, Visit&& visit) {
   auto arc = std::upper_bound(shape.arcs.begin(), shape.arcs.end(), i);
-  while (i + 1 < shape.parts[part].end) {
+  while (i + 1 < end) {
     if (arc != shape.arcs.end() && *arc == i + 1) {
       visit(Segment{shape.VertexAt(i), shape.VertexAt(i + 2), shape.VertexAt(i + 1), kArcSegment});
       i += 2;
@@ -47,6 +46,11 @@ void ForEachSegment(const Shape& shape, size_t part, Visit&& visit) {
       ++i;
     }
   }
+}
+
+template <class Visit>
+void ForEachSegment(const Shape& shape, size_t part, Visit&& visit) {
+  ForEachSegmentBetween(shape, shape.PartBegin(part), shape.parts[part].end, visit);
 }
 
 // Its start is the shape's last vertex.

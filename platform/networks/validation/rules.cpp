@@ -1,10 +1,12 @@
 #include "networks/validation/rules.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "base/deadline.h"
 #include "geometry/areas.h"
 #include "geometry/linework.h"
+#include "geometry/long_shape.h"
 #include "geometry/measure.h"
 #include "networks/windows.h"
 
@@ -29,6 +31,12 @@ std::vector<const Shape*> ShapesOf(const std::vector<const Feature*>& features) 
   return shapes;
 }
 
+std::vector<const Shape*> PointersTo(const Shapes& shapes) {
+  std::vector<const Shape*> pointers;
+  for (const Shape& shape : shapes) pointers.push_back(&shape);
+  return pointers;
+}
+
 Shape PointAt(const Vertex& place, const Feature& feature) {
   return PointShape({place.x, place.y}, feature.shape.reference);
 }
@@ -50,6 +58,25 @@ const Layer& Neighbours(Site& site, const TopologyRule& rule) {
   return site.Around(OtherSide(rule), site.Dirty(OwnSide(rule)).bounds);
 }
 
+// The shapes of neighbours, of a long one only what lies round the other: a street has all lots of a town for
+// neighbours.
+class NearShapes {
+ public:
+  explicit NearShapes(double tolerance) : m_tolerance(tolerance) {}
+
+  Shape Of(const Feature& feature, const Feature& neighbour) {
+    constexpr size_t kFewVertices = 64;
+    // What is judged stays clear of where the shape is another.
+    const Envelope box = neighbour.bounds.Widened(10 * m_tolerance);
+    if (feature.shape.VertexCount() <= kFewVertices || box.Contains(feature.bounds)) return feature.shape;
+    return m_longShapes.try_emplace(&feature, feature.shape).first->second.Around(box);
+  }
+
+ private:
+  double m_tolerance;
+  std::unordered_map<const Feature*, LongShape> m_longShapes;
+};
+
 // Where both come within the tolerance of each other's boxes.
 Envelope CommonBox(const Feature& a, const Feature& b, double tolerance) {
   const Envelope one = a.bounds.Widened(tolerance), other = b.bounds.Widened(tolerance);
@@ -57,11 +84,11 @@ Envelope CommonBox(const Feature& a, const Feature& b, double tolerance) {
           std::min(one.yMax, other.yMax)};
 }
 
-// Calls `find` once with each pair of neighbours that meet where something is dirty: a street has all lots of a town
-// for neighbours.
-void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& origin, const Feature& destination)) {
+// Calls `find` once with each pair of neighbours that meet where something is dirty.
+void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& a, const Feature& b, NearShapes& shapes)) {
   const Side own = OwnSide(verdict->rule), other = OtherSide(verdict->rule);
   const Layer &ownLayer = site.Around(own, site.Bounds()), &otherLayer = site.Around(other, site.Bounds());
+  NearShapes shapes(site.Tolerance());
   const auto has = [](const Layer& layer, const Feature& feature) {
     return std::ranges::binary_search(layer.features, feature.id, {}, &Feature::id);
   };
@@ -71,7 +98,7 @@ void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& orig
                             has(otherLayer, origin);
     if (isMirrored || !site.HasDirtyNear(CommonBox(origin, destination, site.Tolerance()))) return;
     CheckDeadline();
-    for (Shape& shape : find(origin, destination)) {
+    for (Shape& shape : find(origin, destination, shapes)) {
       if (site.IsDirty(shape)) verdict->faults.push_back({std::move(shape), origin.id, destination.id});
     }
   };
@@ -81,15 +108,16 @@ void CheckPairs(Site& site, Verdict* verdict, Shapes (*find)(const Feature& orig
   }
 }
 
-Shapes Overlaps(const Feature& a, const Feature& b) {
+Shapes Overlaps(const Feature& a, const Feature& b, NearShapes& shapes) {
   const Envelope common = CommonBox(a, b, 0);
   const bool boxesOverlap = std::min(common.Width(), common.Height()) > TolerancesOf(a.shape.reference).xy;
-  return a.floor == b.floor && boxesOverlap ? PiecesInside(a.shape, b.shape) : Shapes();
+  return a.floor == b.floor && boxesOverlap ? PiecesInside(shapes.Of(a, b), shapes.Of(b, a)) : Shapes();
 }
 
-Shapes CrossingsAndOverlaps(const Feature& a, const Feature& b) {
-  Shapes faults = StretchesAlong(a.shape, b.shape);
-  for (const Vertex& crossing : Crossings(a.shape, b.shape)) faults.push_back(PointAt(crossing, a));
+Shapes CrossingsAndOverlaps(const Feature& a, const Feature& b, NearShapes& shapes) {
+  const Shape one = shapes.Of(a, b), other = shapes.Of(b, a);
+  Shapes faults = StretchesAlong(one, other);
+  for (const Vertex& crossing : Crossings(one, other)) faults.push_back(PointAt(crossing, a));
   return faults;
 }
 
@@ -138,9 +166,12 @@ void CheckNoGaps(Site& site, Verdict* verdict) {
 }
 
 void CheckCoveredBy(Site& site, Verdict* verdict) {
-  const Layer& covers = Neighbours(site, verdict->rule);
+  const Layer& layer = Neighbours(site, verdict->rule);
+  NearShapes shapes(site.Tolerance());
   CheckEach(site, verdict, [&](const Feature& polygon) {
-    return PiecesOutside(polygon.shape, ShapesOf(covers.Near(polygon.bounds, 0)));
+    Shapes covers;
+    for (const Feature* cover : layer.Near(polygon.bounds, 0)) covers.push_back(shapes.Of(*cover, polygon));
+    return PiecesOutside(polygon.shape, PointersTo(covers));
   });
 }
 
