@@ -103,7 +103,7 @@ class Division {
     for (const EndColumns& side : kEnds) {
       for (const Row& row : AssociationsAt(m_associations, side, whole)) {
         NameBoundUnits(m_tables, row);
-        ShareOut(row, side, whole, parts);
+        ShareOut(row, side, parts);
       }
     }
     StoreUnits(parts.front().row, parts.front().units);
@@ -123,8 +123,7 @@ class Division {
   // The first part that it reaches keeps the row. Ranges of equal length go unit by unit, so both are cut. `held` are
   // the units of an end that names none, if they may be others than those of the parts. Gives the rows that the
   // association has become.
-  std::vector<Row> ShareOut(IRow* row, const EndColumns& side, const Group& whole, std::span<const Group> parts,
-                            Units held = {}) {
+  std::vector<Row> ShareOut(IRow* row, const EndColumns& side, std::span<const Group> parts, Units held = {}) {
     const Association original = AssociationIn(row);
     const bool cutsEdges = m_connectedEdges && side.end == kFrom.end;
     const Units ofEdge = cutsEdges ? UnitsOfPairedEdge(m_tables, original) : Units();
@@ -271,9 +270,9 @@ void KeepPairs(const Tables& tables, IRow* row, const EndColumns& side, Units be
   if (ArePaired(before, there) || ArePaired(after, there)) Store(row, association);
 }
 
-std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& side, const Group& whole,
-                          std::span<const Group> parts, Units held) {
-  return Division(tables, {}, nullptr).ShareOut(row, side, whole, parts, held);
+std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& side, std::span<const Group> parts,
+                          Units held) {
+  return Division(tables, {}, nullptr).ShareOut(row, side, parts, held);
 }
 
 std::vector<Guid> Divide(const Tables& tables, int32_t sourceId, const Guid& id, std::span<const int32_t> counts,

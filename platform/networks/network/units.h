@@ -36,8 +36,8 @@ void CheckUnitsOf(const AssociationEnd& end, IRow* feature);
 
 // An association at a row that has become `parts` goes to those that have its units. `held` are the units of an end
 // that names none. Gives the rows that it has become.
-std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& side, const Group& whole,
-                          std::span<const Group> parts, Units held);
+std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& side, std::span<const Group> parts,
+                          Units held);
 // At an edge's start or end ranges of equal length go unit by unit also where the association names none. So before
 // either row is divided or combined, both ends get theirs: else that would lose pairs, or make some up.
 void NameBoundUnits(const Tables& known, IRow* row);
