@@ -26,10 +26,15 @@ DeadlineScope::~DeadlineScope() { t_scope = m_outer; }
 bool IsPastDeadline() noexcept {
   if (!t_scope || (t_scope->m_end == kNever && !t_scope->m_watch)) return false;
   const int64_t now = MonotonicMilliseconds();
-  if (t_scope->m_watch && !t_scope->m_watch->MayGoOn(now)) t_scope->m_end = now;
+  if (t_scope->m_watch && !t_scope->m_watch->MayGoOn(now)) {
+    t_scope->m_isCalledOff = true;
+    t_scope->m_end = now;
+  }
   if (now < t_scope->m_end) return false;
   return t_scope->m_hasStruck = true;
 }
+
+bool IsCalledOff() noexcept { return t_scope && t_scope->m_isCalledOff; }
 
 void CheckDeadline() {
   if (IsPastDeadline()) Fail(E_ABORT, "The request has run out of time.");

@@ -38,6 +38,7 @@ class DeadlineScope {
 
  private:
   friend bool IsPastDeadline() noexcept;
+  friend bool IsCalledOff() noexcept;
   friend void LiftDeadline() noexcept;
   friend int32_t LockWaitMilliseconds() noexcept;
 
@@ -46,10 +47,13 @@ class DeadlineScope {
   int64_t m_lockMilliseconds;
   WorkWatch* m_watch;
   bool m_hasStruck = false;
+  bool m_isCalledOff = false;
 };
 
 // Whoever is told so must give up.
 bool IsPastDeadline() noexcept;
+// Whether the watch has ended the work: what fails from then on is no fault.
+bool IsCalledOff() noexcept;
 // E_ABORT when the time is up.
 void CheckDeadline();
 // For work that has saved something: it cannot be undone any more, and its client must learn what came of it.

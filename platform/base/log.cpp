@@ -12,6 +12,7 @@
 #include <mutex>
 #include <optional>
 
+#include "base/deadline.h"
 #include "base/errors.h"
 #include "base/time.h"
 #include "com/error_info.h"
@@ -152,6 +153,7 @@ String JsonText(std::string_view text) {
 void WriteEntry(int32_t level, std::string_view method, int32_t code, std::optional<double> seconds,
                 std::string_view text) noexcept {
   static thread_local bool isWriting = false;
+  if (level == kLogFailure && IsCalledOff()) level = kLogSummary;
   if (!ServerLogger::WillLog(level) || isWriting) return;
   isWriting = true;
   try {

@@ -1,13 +1,13 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <ctime>
 
 #include "base/disk_room.h"
 #include "base/hash.h"
 #include "base/text.h"
 #include "host/configuration.h"
 #include "host/environment.h"
+#include "host/http/http_date.h"
 #include "host/rest.h"
 #include "host/state/databases.h"
 #include "host/stores.h"
@@ -18,7 +18,6 @@ namespace kelvo::ResponseCache {
 namespace {
 
 constexpr std::string_view kPersonalMembers[] = {"gdbVersion", "historicMoment", "sessionID"};
-constexpr char kHttpDate[] = "%a, %d %b %Y %H:%M:%S GMT";
 
 SqliteConnection& OpenCache() { return OpenCacheDatabase(CacheDatabaseFile(CurrentHost())); }
 
@@ -149,10 +148,8 @@ bool Put(const CacheKey& key, Moment edited, const CachedAnswer& answer) {
 }
 
 bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, IJSONObject* properties) {
-  std::tm fields{};
-  if (!tag.empty() || edited <= 0 || !strptime(String(since).c_str(), kHttpDate, &fields)) return false;
-  const Moment known = Moment{timegm(&fields)} * 1000;
-  if (known < SecondAfter(edited) || known > NowMoment()) return false;
+  const std::optional<Moment> known = ParseHttpDate(since);
+  if (!tag.empty() || edited <= 0 || !known || *known < SecondAfter(edited) || *known > NowMoment()) return false;
   if (properties) properties->Put(kRestNotModified, true);
   AddLastModified(edited, properties);
   return true;
@@ -160,11 +157,7 @@ bool IsNotModified(std::string_view tag, std::string_view since, Moment edited, 
 
 void AddLastModified(Moment edited, IJSONObject* properties) {
   if (!properties || edited <= 0 || SecondAfter(edited) + kLongestSaving > NowMoment()) return;
-  const std::time_t seconds = SecondAfter(edited) / 1000;
-  std::tm fields{};
-  char text[40];
-  std::strftime(text, sizeof text, kHttpDate, gmtime_r(&seconds, &fields));
-  properties->Put(kRestLastModified, std::string_view(text));
+  properties->Put(kRestLastModified, HttpDate(SecondAfter(edited)));
 }
 
 }  // namespace kelvo::ResponseCache

@@ -222,6 +222,7 @@ TEST_F(DoorTest, ResponsePropertiesBecomeHeaders) {
     EXPECT_EQ(result.status, status) << properties;
     EXPECT_EQ(result.Header(header), value) << properties;
     EXPECT_EQ(result.Header("X-Content-Type-Options"), "nosniff");
+    EXPECT_THAT(result.Header("Date"), EndsWith(" GMT"));
     EXPECT_EQ(result.Header("Access-Control-Allow-Origin"), "*");
   }
 

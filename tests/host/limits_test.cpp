@@ -1,5 +1,7 @@
 // What one caller, one request or one job may take before the others suffer.
 
+#include <sys/socket.h>
+#include <unistd.h>
 #include <zlib.h>
 
 #include <future>
@@ -10,6 +12,7 @@
 #include "geodatabase/work.h"
 #include "host/environment.h"
 #include "host/http/body_room.h"
+#include "host/http/connection.h"
 #include "host/probe.h"
 #include "host/service_environment.h"
 
@@ -50,7 +53,7 @@ String PostInOneChunk(const String& headers, const String& body) {
 
 TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
   configuration.maxRequestSize = 3'000'000;
-  configuration.accounts = {{"ann", Sha256Hex("a")}};
+  configuration.accounts = {{"ann", Sha256Hex("a")}, {"rea", Sha256Hex("r"), false, ""}};
   configuration.services.push_back({.name = "closed", .map = Town().map, .isPublic = false});
   Open();
   handler = [](RestCall&) {};
@@ -78,12 +81,39 @@ TEST_F(LimitsTest, TheCallerIsCheckedBeforeTheBodyAndOnlyFilesMayBeLarge) {
       {"a large file", Post("town", parts, file + end), 200},
       {"a large file behind its token", Post("closed", parts, token + file + end), 200},
       {"a large file of a stranger", Post("closed", parts, file + token + end), 401},
+      {"a large file of a known reader", Post("town", parts + "Authorization: Bearer r\r\n", file + end), 403},
   };
   for (const auto& [what, request, status] : cases) {
     RawConnection connection(door->Port());
     connection.Send(request);
     EXPECT_THAT(connection.Finish(), StartsWith(Format("HTTP/1.1 %d", status))) << what;
   }
+}
+
+TEST(HttpConnection, StaysWhileItsClientSendsOnButNotForOneWhoDawdles) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::seconds kSending{7};
+  const auto secondsWith = [&](size_t size) {
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const Clock::time_point start = Clock::now();
+    std::thread client([&] {
+      const String piece(size, 'x');
+      while (Clock::now() < start + kSending && send(ends[1], piece.data(), size, MSG_NOSIGNAL) > 0) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      }
+      close(ends[1]);
+    });
+    std::atomic<Clock::time_point> lagsFrom;
+    HttpConnection(ends[0], nullptr, lagsFrom).Linger();
+    const Clock::duration stayed = Clock::now() - start;
+    close(ends[0]);
+    client.join();
+    return stayed;
+  };
+  auto dawdling = std::async(std::launch::async, secondsWith, 1);
+  EXPECT_GE(secondsWith(10'000), kSending);
+  EXPECT_LT(dawdling.get(), kSending);
 }
 
 TEST_F(LimitsTest, AnUploadThatWouldFillTheDiskIsRefusedBeforeItIsSent) {
@@ -188,10 +218,14 @@ TEST_F(LimitsTest, AReadingRequestEndsWhenItsClientHasGoneButNotWithItsSending) 
   handler = [&](RestCall&) {
     state = State::Working;
     for (int i = 0; i < 100 && !IsPastDeadline(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    if (IsPastDeadline()) Ignore(LogFailure(E_ABORT, "Probe"));
     state = IsPastDeadline() ? State::Ended : State::Done;
   };
-  std::atomic<bool> isTold = false;
-  SetLogSink([&](std::string_view line) { isTold = isTold || line.find("status=499") != line.npos; });
+  std::atomic<bool> isTold = false, isBlamed = false;
+  SetLogSink([&](std::string_view line) {
+    isTold = isTold || line.find("status=499") != line.npos;
+    isBlamed = isBlamed || line.find("\"level\":1,") != line.npos;
+  });
   SetLogLevel(kLogNotable);
   const String get = "GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\n\r\n";
   {
@@ -201,6 +235,7 @@ TEST_F(LimitsTest, AReadingRequestEndsWhenItsClientHasGoneButNotWithItsSending) 
   }
   EXPECT_TRUE(Eventually([&] { return state == State::Ended; }));
   EXPECT_TRUE(Eventually([&] { return isTold.load(); }));
+  EXPECT_FALSE(isBlamed);
   SetLogLevel(0);
   SetLogSink({});
 
@@ -244,14 +279,24 @@ TEST_F(LimitsTest, WhatASlowClientDoesNotTakeAtOnceWaitsOnTheDisk) {
   EXPECT_TRUE(answer.ends_with("\r\n\r\n" + large));
   EXPECT_TRUE(Eventually([&] { return unnamedFiles() == 0; }));
 
-  // Without room there it is sent all the same.
+  // Without room there it is sent all the same, until too many wait.
   const char* const usual = getenv("TMPDIR");
   const String before = usual ? usual : "";
   setenv("TMPDIR", "/dev/null/none", 1);
-  RawConnection slower(door->Port());
-  slower.Send("GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n");
-  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
-  EXPECT_TRUE(slower.Finish().ends_with("\r\n\r\n" + large));
+  std::atomic<int> cutOff = 0;
+  SetLogSink([&](std::string_view line) { cutOff += line.find("was cut off") != line.npos; });
+  SetLogLevel(kLogDegraded);
+  std::vector<RawConnection> slower;
+  for (int i = 0; i < 3; ++i) {
+    slower.emplace_back(door->Port())
+        .Send("GET /rest/services/town/Probe HTTP/1.1\r\nHost: a\r\nConnection: close\r\n\r\n");
+  }
+  EXPECT_TRUE(Eventually([&] { return cutOff == 1; }));
+  int whole = 0;
+  for (RawConnection& client : slower) whole += client.Finish().ends_with("\r\n\r\n" + large);
+  EXPECT_EQ(whole, 2);
+  SetLogLevel(0);
+  SetLogSink({});
   usual ? setenv("TMPDIR", before.c_str(), 1) : unsetenv("TMPDIR");
 }
 

@@ -29,5 +29,31 @@ TEST(Listener, WaitsForWorkThatOutlastsTheGraceButNotForClientsWhoDoNotRead) {
   EXPECT_EQ(client.Finish().substr(0, 5), "saved");
 }
 
+TEST(Listener, WhereTheSystemGivesNoMoreThreadsANewClientTakesThatOfAnIdleOne) {
+  const auto serve = [](int socket, Listener::Activity& activity) {
+    char question = 0;
+    while (recv(socket, &question, 1, 0) > 0) {
+      activity.idle = true;
+      activity.lagsFrom = std::chrono::steady_clock::now();
+      send(socket, "!", 1, MSG_NOSIGNAL);
+    }
+  };
+  Listener listener("127.0.0.1", 0, 10);
+  listener.Start(serve);
+  RawConnection idle(listener.Port());
+  idle.Send("?");
+  std::this_thread::sleep_for(100ms);
+
+  pthread_attr_t usual, greedy;
+  pthread_getattr_default_np(&usual);
+  pthread_attr_init(&greedy);
+  pthread_attr_setstacksize(&greedy, size_t{1} << 46);
+  pthread_setattr_default_np(&greedy);
+  RawConnection next(listener.Port());
+  next.Send("?");
+  EXPECT_EQ(next.Finish(), "!");
+  pthread_setattr_default_np(&usual);
+}
+
 }  // namespace
 }  // namespace kelvo::test

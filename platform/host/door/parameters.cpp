@@ -207,6 +207,7 @@ void RequestInput::CheckSize(int64_t all, int64_t besideFiles) {
            Format("A request may have at most %d bytes (maxUploadSize in the configuration).", m_host.maxUploadSize));
   }
   if (besideFiles <= m_host.maxRequestSize) return;
+  if (m_doubtsFiles && m_isReader) Refuse(403, "This account may only read, which takes no large body.");
   if (m_awaitsToken || m_doubtsFiles) Refuse(401, "A large body needs the token before it.");
   Refuse(413, Format("Beside its files a request may have at most %d bytes (maxRequestSize in the configuration).",
                      m_host.maxRequestSize));

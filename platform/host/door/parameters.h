@@ -29,6 +29,8 @@ class RequestInput {
   void AwaitToken() { m_awaitsToken = true; }
   // As far as is known, this caller has no use for files: they count like the rest until a token has come.
   void DoubtFiles() { m_doubtsFiles = true; }
+  // The same, but the head had his token.
+  void KnowReader() { m_doubtsFiles = m_isReader = true; }
   // The request is no edit, so its files leave the last tenth of the disk to those.
   void SpareDisk() { m_sparesDisk = true; }
   // A form of either kind, or a JSON object.
@@ -75,6 +77,7 @@ class RequestInput {
   int32_t m_count = 0;
   bool m_awaitsToken = false;
   bool m_doubtsFiles = false;
+  bool m_isReader = false;
   bool m_sparesDisk = false;
 };
 

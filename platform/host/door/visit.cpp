@@ -193,7 +193,9 @@ void Visit::ReadBody() {
   if (m_request.Method() != "POST") return;
   Identify();
   if (m_service && !MayUse(*m_account, *m_service)) m_parameters.AwaitToken();
-  if (m_service && kelvo::MayOnlyRead(*m_account, *m_service)) m_parameters.DoubtFiles();
+  if (m_service && kelvo::MayOnlyRead(*m_account, *m_service)) {
+    m_token.empty() ? m_parameters.DoubtFiles() : m_parameters.KnowReader();
+  }
   m_parameters.ReadBody(m_request);
 }
 

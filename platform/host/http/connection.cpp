@@ -87,13 +87,18 @@ bool HttpConnection::Flush() {
   return sent;
 }
 
+// Many clients look for an answer only when they have sent everything. All along, others may have the place.
 void HttpConnection::Linger() {
   shutdown(m_socket, SHUT_WR);
   m_lagsFrom = SteadyClock::now();
-  const auto end = SteadyClock::now() + std::chrono::seconds(2);
+  ExpectTaking();
   pollfd readable{m_socket, POLLIN, 0};
-  while (SteadyClock::now() < end && poll(&readable, 1, 200) > 0 &&
-         recv(m_socket, m_input.data(), m_input.size(), 0) > 0) {
+  ssize_t received = 1;
+  while (received > 0) {
+    const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(m_due - SteadyClock::now());
+    if (left.count() <= 0 || poll(&readable, 1, static_cast<int>(left.count())) <= 0) break;
+    received = recv(m_socket, m_input.data(), m_input.size(), 0);
+    Credit(received);
   }
 }
 
@@ -121,6 +126,10 @@ bool HttpConnection::HasPeerLeft() {
   return false;
 }
 
+void HttpConnection::Credit(ssize_t moved) {
+  if (moved > 0) m_due = std::min<TimePoint>(m_due + moved * kTimePerByte, SteadyClock::now() + kLargestCredit);
+}
+
 template <class Transfer>
 ssize_t HttpConnection::AwaitClient(Transfer transfer) {
   ssize_t moved = -1;
@@ -131,7 +140,7 @@ ssize_t HttpConnection::AwaitClient(Transfer transfer) {
     if (moved >= 0 || errno != EINTR) break;
   }
   m_lagsFrom = TimePoint::max();
-  if (moved > 0) m_due = std::min<TimePoint>(m_due + moved * kTimePerByte, SteadyClock::now() + kLargestCredit);
+  Credit(moved);
   if (moved < 0) m_broken = true;
   return moved;
 }

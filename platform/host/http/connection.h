@@ -36,7 +36,8 @@ class HttpConnection {
   // What the client has not taken after that time is left.
   std::string_view WriteWithin(std::string_view bytes, std::chrono::milliseconds time);
   bool Flush();
-  // Closing with unread input resets the connection, and the peer would lose the answer.
+  // Closing with unread input resets the connection, and the peer would lose the answer. Takes in what still comes, as
+  // long as it keeps the pace.
   void Linger();
 
   int Socket() const { return m_socket; }
@@ -46,6 +47,7 @@ class HttpConnection {
   bool HasPeerLeft();
 
  private:
+  void Credit(ssize_t moved);
   template <class Transfer>
   ssize_t AwaitClient(Transfer transfer);
   ssize_t Receive();

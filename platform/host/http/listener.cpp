@@ -129,10 +129,11 @@ void Listener::Admit(int socket) {
     *thread = std::thread(&Listener::ServeClients, this, thread);
   } catch (const std::exception&) {
     m_threads.erase(thread);
+    // The system gives no more. This client takes the thread of the one that leaves.
+    if (MakeRoom()) return;
     m_unserved.pop_back();
     close(socket);
     m_clients.erase(client);
-    MakeRoom();
   }
 }
 
@@ -159,6 +160,7 @@ void Listener::ServeClients(std::list<std::thread>::iterator self) {
     const auto client = m_unserved.front();
     m_unserved.pop_front();
     lock.unlock();
+    client->lagsFrom = SteadyClock::now();
     Ignore(Guarded([&] { m_serve(client->socket, *client); }));
     lock.lock();
     close(client->socket);

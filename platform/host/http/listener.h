@@ -26,7 +26,7 @@ class Listener {
     // An answer is being made.
     std::atomic<bool> working{false};
     // While the thread waits for its client: from when on the client is idle or too slow. Else the end of time.
-    std::atomic<std::chrono::steady_clock::time_point> lagsFrom{std::chrono::steady_clock::now()};
+    std::atomic<std::chrono::steady_clock::time_point> lagsFrom{std::chrono::steady_clock::time_point::max()};
   };
   using Serve = Work<void(int socket, Activity& activity)>;
 

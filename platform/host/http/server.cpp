@@ -10,11 +10,15 @@
 
 #include "base/disk_room.h"
 #include "base/files.h"
+#include "base/log.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "com/stream.h"
+#include "host/host_log.h"
 #include "host/http/body_room.h"
 #include "host/http/client_address.h"
 #include "host/http/connection.h"
+#include "host/http/http_date.h"
 #include "host/http/listener.h"
 #include "host/http/multipart_form.h"
 #include "host/http/request_body.h"
@@ -107,6 +111,7 @@ String HeadOf(const HttpAnswer& answer, uint64_t size, bool staysConnected) {
   const auto add = [&](std::string_view name, std::string_view value) {
     head.append(name).append(": ").append(value).append("\r\n");
   };
+  add("Date", HttpDate(NowMoment()));
   for (const auto& [name, value] : answer.headers) add(name, value);
   if (!answer.contentType.empty()) add("Content-Type", answer.contentType);
   // These two have no body, whatever a length says.
@@ -152,6 +157,11 @@ bool SendFromMemory(HttpConnection& connection, std::string_view bytes) {
   const bool hasRoom = s_kept.fetch_add(bytes.size()) < kMostWithoutDisk;
   const bool sent = hasRoom && connection.Write(bytes);
   s_kept -= bytes.size();
+  if (!hasRoom) {
+    FormattingLogger(kLogDegraded, "HttpServer", kHostWarningCode)
+        .Log("The disk is nearly full: an answer to %s was cut off, which was too slow for %d bytes.",
+             connection.PeerAddress(), bytes.size());
+  }
   return sent;
 }
 
