@@ -12,7 +12,7 @@ namespace {
 
 using ::testing::HasSubstr;
 
-constexpr int32_t kDegrees = 4326, kMercator = 3857;
+constexpr int32_t kDegrees = 4326, kMercator = 3857, kNewZealand = 2193;
 
 struct Places {
   explicit Places(int32_t reference) : reference(reference) {
@@ -80,17 +80,25 @@ TEST(EndsOfTheWorld, WhatLiesBeyondThemIsFoundWhereItBelongs) {
 }
 
 TEST(EndsOfTheWorld, WhatHasNoPlaceIsRefused) {
-  Places inDegrees(kDegrees), inMetres(kMercator);
-  const std::tuple<Places*, const char*, const char*> cases[] = {
-      {&inDegrees, "[1060325, 5964857]", "metres"},
-      {&inDegrees, "[10, 95]", "ends of the earth"},
-      {&inDegrees, "[-541, 0]", "ends of the earth"},
-      {&inMetres, "[70000000, 0]", "ends of the earth"},
+  Places inDegrees(kDegrees), inMetres(kMercator), inGrid(kNewZealand);
+  const struct {
+    Places* layer;
+    int32_t reference;
+    const char *coordinates, *text;
+  } cases[] = {
+      {&inDegrees, kDegrees, "[1060325, 5964857]", "metres"},
+      {&inDegrees, kDegrees, "[10, 95]", "ends of the earth"},
+      {&inDegrees, kDegrees, "[-541, 0]", "ends of the earth"},
+      {&inMetres, kMercator, "[70000000, 0]", "ends of the earth"},
+      // Those of a web map.
+      {&inGrid, kNewZealand, "[19405461, -4258697]", "'spatialReference'"},
+      {&inGrid, kDegrees, "[-97, 0]", "no place in the spatial reference of trees"},
   };
-  for (const auto& [places, coordinates, text] : cases) {
+  for (const auto& [layer, reference, coordinates, text] : cases) {
     const String geometry =
-        Format(R"({"type": "Point", "coordinates": %s, "spatialReference": %d})", coordinates, places->reference);
-    EXPECT_THAT(places->Edit(0, "addFeatures", geometry).At("addResults/0/error/description"), HasSubstr(text));
+        Format(R"({"type": "Point", "coordinates": %s, "spatialReference": %d})", coordinates, reference);
+    EXPECT_THAT(layer->Edit(0, "addFeatures", geometry).At("addResults/0/error/description"), HasSubstr(text));
+    EXPECT_EQ(layer->data.Open("trees")->EstimateCount(), 0) << coordinates;
   }
 }
 
@@ -101,6 +109,11 @@ TEST(EndsOfTheWorld, WhatIsStoredBeyondThemStaysAsItIs) {
   const String same = R"({"type": "Point", "coordinates": [1060325, 5964857], "spatialReference": 4326})";
   const Answer updated = places.Edit(0, "updateFeatures", same, R"({"object_id": 1, "name": "new"})");
   EXPECT_EQ(updated.At("updateResults/0/success"), "true") << updated.body;
+  Places grid(kNewZealand);
+  Insert(grid.data.Open("trees"), {{"shape", Point(19405461, -4258697)}});
+  const String lost = R"({"type": "Point", "coordinates": [19405461, -4258697], "spatialReference": 2193})";
+  const Answer kept = grid.Edit(0, "updateFeatures", lost, R"({"object_id": 1, "name": "new"})");
+  EXPECT_EQ(kept.At("updateResults/0/success"), "true") << kept.body;
 
   // Longitudes from 0 to 360.
   Places pacific(kDegrees);

@@ -323,7 +323,7 @@ TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
   EXPECT_GT(wells->GetLastEdit(), inserted);
   EXPECT_EQ(wells->EstimateCount(), 1);
   EXPECT_THAT(
-      town.Sql("SELECT min_x = 1, min_y = 2, max_x = 3, max_y = 4 FROM gpkg_contents WHERE table_name = 'wells'"),
+      town.Sql("SELECT min_x = 3, min_y = 4, max_x = 3, max_y = 4 FROM gpkg_contents WHERE table_name = 'wells'"),
       ElementsAre("1|1|1|1"));
 
   // What is loaded anew lies where it lies, whatever was there before.

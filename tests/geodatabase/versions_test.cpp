@@ -303,6 +303,15 @@ TEST_F(Merging, PostedRowsTakeTheirAttachmentsAndOutliveTheUnitOfWork) {
   EXPECT_THAT(modified, ElementsAre("wells", files.dataset));
 }
 
+TEST_F(Merging, AnExtentEndsWhereItsRowsDoAlsoInAVersionThatStillHasThem) {
+  const int64_t far = Insert(wells, {{"shape", Box(90, 90, 99, 99)}});
+  const Branch old = Create("old"), plan = Create("plan");
+  Delete(plan.Open("wells"), far);
+  plan->Post("DEFAULT");
+  EXPECT_LT(wells->EstimateExtent().xMax, 90);
+  EXPECT_EQ(old.Open("wells")->GetExtent().xMax, 99);
+}
+
 using Sessions = Versions;
 
 TEST_F(Sessions, AWriteLockKeepsOutEveryRequestThatHasNotJoined) {

@@ -129,17 +129,24 @@ class DefaultWriter {
   int64_t Added() const { return m_added; }
   // Of the shapes that are new in DEFAULT.
   const Envelope& Box() const { return m_box; }
+  // Where others may have gone: nowhere or anywhere.
+  Envelope Gone() const {
+    constexpr double kEndless = std::numeric_limits<double>::max();
+    return m_tookShapes ? Envelope{-kEndless, -kEndless, kEndless, kEndless, nullptr} : Envelope();
+  }
 
  private:
   // False when a constraint refuses the row.
   bool TryWrite(const OwnImage& row) {
     CheckDeadline();
+    m_tookShapes |= row.isDeleted;
     if (row.isDeleted) return Run(*m_remove, row.objectId, row, -1);
     m_compare->Bind(row.image);
     const bool isThere = m_compare->Next();
     const bool hasNewShape = m_shape && (!isThere || m_compare->Integer(m_shapeComparison) != 0);
     if (!(isThere ? Run(UpdateOfComparedRow(), row.image, row, 0) : Run(*m_insert, row.image, row, 1))) return false;
     if (hasNewShape) NoteShape(row.image);
+    m_tookShapes |= hasNewShape && isThere;
     return true;
   }
 
@@ -195,6 +202,7 @@ class DefaultWriter {
   std::map<String, IdSet> m_refused;
   int64_t m_added = 0;
   Envelope m_box;
+  bool m_tookShapes = false;
 };
 
 // Gives the rows that it wrote, and says which it could not.
@@ -211,7 +219,7 @@ IdSet PostClass(HistoryState& state, const ClassHistory& history, int64_t versio
     const char* const rows = numbers.size() == 1 ? "Row" : "Rows";
     refusals->push_back(Format("%s %s of %s cannot be posted: %s.", rows, Join(numbers, ", "), history.name, reason));
   }
-  state.store.Edits().NoteChange(history.id, writer.Added(), writer.Box());
+  state.store.Edits().NoteChange(history.id, writer.Added(), writer.Box(), writer.Gone());
   IdSet posted;
   for (const OwnImage& row : images) posted.Add(row.objectId);
   return posted;

@@ -77,13 +77,27 @@ bool HasPlace(const Vertex& vertex, const WorldSpan& world) {
                           vertex.y < world.south - turn * 1e-9 || vertex.y > world.north + turn * 1e-9);
 }
 
-[[noreturn]] void RefusePlace(ISpatialReference* reference) {
-  const bool isDegrees = reference->Kind() == ReferenceKind::Geographic;
-  Unfit(String("The geometry lies beyond the ends of the earth.") +
-        (isDegrees ? " Are these metres? Then name their 'spatialReference'." : ""));
+bool HasDegrees(Shape places, const Projector& toDegrees) {
+  places.type = GeometryType::Multipoint;
+  places.arcs.clear();
+  return toDegrees.Apply(&places);
 }
 
-void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how, IRow* stored) {
+// What no map could show. The corners of its box save a large shape the way of each vertex.
+bool LiesOnEarth(const Shape& shape, ISpatialReference* reference, const ShapeColumn& column) {
+  // What comes from another reference finds its place or is refused when it is stored.
+  if (!SameReference(reference, column.table->Entry()->reference)) return true;
+  const Projector* const toDegrees = column.ToDegrees();
+  return !toDegrees || (shape.VertexCount() > 5 && HasDegrees(PolygonShape(shape.Bounds()), *toDegrees)) ||
+         HasDegrees(shape, *toDegrees);
+}
+
+[[noreturn]] void RefusePlace(ISpatialReference* reference) {
+  Unfit(Format("The geometry lies beyond the ends of the earth. Are these %s? Then name their 'spatialReference'.",
+               reference->Kind() == ReferenceKind::Geographic ? "metres" : "coordinates of another map"));
+}
+
+void CheckVertices(const Shape& shape, const ShapeColumn& column, bool needsZ, const RowMapping& how, IRow* stored) {
   ISpatialReference* const reference = shape.reference ? shape.reference : how.reference;
   const Grid grid = GridOf(reference);
   const WorldSpan world = WorldSpanOf(reference);
@@ -98,6 +112,7 @@ void CheckVertices(const Shape& shape, bool needsZ, const RowMapping& how, IRow*
           "properties.");
     }
   }
+  hasPlace = hasPlace && LiesOnEarth(shape, reference, column);
   if (!hasPlace && !IsAsStored(shape, stored)) RefusePlace(reference);
   if (shape.type != GeometryType::Polyline && shape.type != GeometryType::Polygon) return;
   const bool heights = needsZ && shape.type == GeometryType::Polyline;
@@ -142,8 +157,26 @@ void CheckCurves(const Shape& shape, IRow* stored) {
 
 ShapeColumn ShapeColumn::Of(ITable* table) {
   const TableInfoPtr info = table->Info();
-  if (info->shape < 0) return {};
-  return {info->fields[info->shape], table->Entry()->optionalZ, table->Entry()->optionalM, table};
+  ShapeColumn column;
+  if (info->shape < 0) return column;
+  column.Field::operator=(info->fields[info->shape]);
+  column.optionalZ = table->Entry()->optionalZ;
+  column.optionalM = table->Entry()->optionalM;
+  column.table = table;
+  return column;
+}
+
+const Projector* ShapeColumn::ToDegrees() const {
+  if (m_toDegrees) return m_toDegrees->get();
+  m_toDegrees.emplace();
+  ISpatialReference* const own = table->Entry()->reference;
+  if (!IsUsable(own) || own->Kind() != ReferenceKind::Projected || WorldSpanOf(own).Width() > 0) return nullptr;
+  try {
+    m_toDegrees = Projector::Create(own, FindReference(kWgs84));
+  } catch (const HResultError&) {
+    // Another planet, or a plan that lies nowhere.
+  }
+  return m_toDegrees->get();
 }
 
 void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMapping& how, IRow* stored) {
@@ -159,7 +192,7 @@ void CheckClientShape(const Shape& shape, const ShapeColumn& column, const RowMa
         "The geometry needs m values, as returnM=true gives them. See allowUpdateWithoutMValues among the "
         "service's properties.");
   }
-  CheckVertices(shape, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how, stored);
+  CheckVertices(shape, column, column.optionalZ ? replaced.hasZ || shape.hasZ : column.hasZ, how, stored);
 }
 
 void FitClientShape(const ShapeColumn& column, const RowMapping& how, IRow* stored, Shape* shape) {

@@ -28,16 +28,18 @@ Moment GetUnfollowedEdit(Store& store, const DatasetEntry& entry) {
 void ClassEdits::Change::Add(const Change& other) {
   rows += other.rows;
   box.Union(other.box);
+  gone.Union(other.gone);
   recount |= other.recount;
   happened |= other.happened;
 }
 
-void ClassEdits::NoteChange(int32_t dataset, int64_t rows, const Envelope& box) {
-  m_changes.push_back({.dataset = dataset, .rows = rows, .box = {box.xMin, box.yMin, box.xMax, box.yMax, nullptr}});
+void ClassEdits::NoteChange(int32_t dataset, int64_t rows, const Envelope& box, const Envelope& gone) {
+  const auto plain = [](const Envelope& all) { return Envelope{all.xMin, all.yMin, all.xMax, all.yMax, nullptr}; };
+  m_changes.push_back({.dataset = dataset, .rows = rows, .box = plain(box), .gone = plain(gone)});
 }
 
 void ClassEdits::NoteBulkChange(int32_t dataset) {
-  m_changes.push_back({.dataset = dataset, .box = {}, .recount = true});
+  m_changes.push_back({.dataset = dataset, .box = {}, .gone = {}, .recount = true});
 }
 
 void ClassEdits::ForgetExtentOfEmpty(const DatasetEntry& entry) {
@@ -74,7 +76,7 @@ void ClassEdits::Forget() noexcept {
 }
 
 ClassEdits::Change ClassEdits::Pending(int32_t dataset) const {
-  Change sum{.dataset = dataset, .box = {}, .happened = false};
+  Change sum{.dataset = dataset, .box = {}, .gone = {}, .happened = false};
   for (const Change& change : m_changes) {
     if (change.dataset == dataset) sum.Add(change);
   }
@@ -101,11 +103,21 @@ void ClassEdits::WriteContents(const DatasetEntry& entry, const Change& change, 
   m_store.Execute("UPDATE gpkg_contents SET last_change = ? WHERE table_name = ? COLLATE NOCASE",
                   StoredDateText(moment).View(), entry.tableName);
   if (change.rows < 0) ForgetExtentOfEmpty(entry);
-  if (change.box.IsEmpty()) return;
-  const Envelope extent = GetExtent(entry);
+  const bool isAnew = HasLostBorder(entry, change.gone);
+  if (change.box.IsEmpty() && !isAnew) return;
+  if (isAnew) m_measured.erase(entry.tableName);
+  const Envelope extent = isAnew ? MeasureExtent(entry) : GetExtent(entry);
   m_store.Execute(
       "UPDATE gpkg_contents SET min_x = ?, min_y = ?, max_x = ?, max_y = ? WHERE table_name = ? COLLATE NOCASE",
       extent.xMin, extent.yMin, extent.xMax, extent.yMax, entry.tableName);
+}
+
+// Else one misplaced row would widen every map for ever. Without an index each such edit would read all shapes.
+bool ClassEdits::HasLostBorder(const DatasetEntry& entry, const Envelope& gone) {
+  if (gone.IsEmpty() || entry.spatialIndex.empty() || m_store.IsInMaking(entry.id)) return false;
+  const Envelope recorded = ReadExtent(entry);
+  return gone.xMin <= recorded.xMin || gone.yMin <= recorded.yMin || gone.xMax >= recorded.xMax ||
+         gone.yMax >= recorded.yMax;
 }
 
 void ClassEdits::WriteClassState(const DatasetEntry& entry, const Change& change, Moment moment) {

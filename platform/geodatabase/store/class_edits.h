@@ -16,11 +16,12 @@ class ClassEdits {
  public:
   explicit ClassEdits(Store& store) : m_store(store) {}
 
-  // `rows` is the change of the default version's count, `box` that of a shape that was written.
-  void NoteChange(int32_t dataset, int64_t rows, const Envelope& box);
+  // `rows` is the change of the default version's count, `box` has the shapes that were written, `gone` those that were
+  // moved or deleted.
+  void NoteChange(int32_t dataset, int64_t rows, const Envelope& box, const Envelope& gone = {});
   // For writes past InsertRow, UpdateRow and DeleteRow: the rows are counted anew.
   void NoteBulkChange(int32_t dataset);
-  // The recorded extent only grows, so a class whose rows have all gone begins anew.
+  // A class whose rows have all gone begins anew.
   void ForgetExtentOfEmpty(const DatasetEntry& entry);
 
   // Savepoints of the store.
@@ -43,7 +44,7 @@ class ClassEdits {
 
     int32_t dataset = 0;
     int64_t rows = 0;
-    Envelope box;
+    Envelope box, gone;
     bool recount = false;
     bool happened = true;
   };
@@ -55,6 +56,7 @@ class ClassEdits {
   Change Pending(int32_t dataset) const;
   Envelope ReadExtent(const DatasetEntry& entry);
   const Envelope& MeasureExtent(const DatasetEntry& entry);
+  bool HasLostBorder(const DatasetEntry& entry, const Envelope& gone);
   void WriteContents(const DatasetEntry& entry, const Change& change, Moment moment);
   void WriteClassState(const DatasetEntry& entry, const Change& change, Moment moment);
 

@@ -9,25 +9,33 @@
 namespace kelvo {
 namespace {
 
-// What is recorded is DEFAULT's; a version adds the shapes that it has drawn itself.
+void AddShapes(CachedStatement& shapes, Envelope* extent) {
+  while (shapes->Next()) {
+    if (const auto box = TryStoredEnvelope(shapes->Blob(0))) extent->Union(*box);
+  }
+}
+
+// What is recorded is DEFAULT's; a version adds the shapes that it has drawn itself, and those that DEFAULT has moved
+// or deleted since.
 Envelope GetClassExtent(IWorkspace& workspace, const DatasetEntry& entry) {
   Store& store = workspace.GetStore();
   Envelope extent = store.Edits().GetExtent(entry);
   const RowState& state = workspace.State();
   if (state.branch == 0 || state.IsPast() || !IsVersioned(entry.table->registration)) return extent;
   const TableSource source = store.History().GetSource(*entry.table, state);
-  if (source.imageBoxes.empty()) return extent;
-  // The index rounds, so it only tells which shapes to look at.
   const Fields& fields = entry.table->fields;
-  CachedStatement own = store.Prepare(
-      Format("SELECT %s FROM %s WHERE %s IN (SELECT id FROM %s WHERE ?1 OR minx < ?2 OR miny < ?3 OR maxx > ?4 OR "
-             "maxy > ?5)",
-             QuoteName(fields[entry.table->shape].name), source.name, QuoteName(fields[entry.table->objectId].name),
-             source.imageBoxes),
-      extent.IsEmpty(), extent.xMin, extent.yMin, extent.xMax, extent.yMax);
-  while (own->Next()) {
-    if (const auto box = TryStoredEnvelope(own->Blob(0))) extent.Union(*box);
+  const String shape = QuoteName(fields[entry.table->shape].name);
+  if (!source.imageBoxes.empty()) {
+    // The index rounds, so it only tells which shapes to look at.
+    CachedStatement indexed = store.Prepare(
+        Format("SELECT %s FROM %s WHERE %s IN (SELECT id FROM %s WHERE ?1 OR minx < ?2 OR miny < ?3 OR maxx > ?4 OR "
+               "maxy > ?5)",
+               shape, source.name, QuoteName(fields[entry.table->objectId].name), source.imageBoxes),
+        extent.IsEmpty(), extent.xMin, extent.yMin, extent.xMax, extent.yMax);
+    AddShapes(indexed, &extent);
   }
+  CachedStatement others = store.Prepare(Format("SELECT %s FROM %s", shape, source.images));
+  AddShapes(others, &extent);
   return extent;
 }
 

@@ -41,11 +41,11 @@ void MeasureShape(ITable& table, const WritePlan& plan, RowEdit* row) {
   if (info.area >= 0) row->Fill(info.area, stored.IsNull() ? Cell() : Cell::OfReal(Area(shape)));
 }
 
-// Empty unless the change has brought a shape.
-Envelope NewShapeBox(const TableInfo& info, const RowChange& change) {
-  if (info.shape < 0 || !change.after || change.after[info.shape].IsNull()) return {};
-  const std::string_view shape = change.after[info.shape].View();
-  return change.before && change.before[info.shape].View() == shape ? Envelope() : StoredEnvelope(shape);
+// The shape that `cells` have and `others` have not; may be empty.
+std::string_view ShapeOnlyOf(const Cell* cells, const Cell* others, const TableInfo& info) {
+  if (info.shape < 0 || !cells || cells[info.shape].IsNull()) return {};
+  const std::string_view shape = cells[info.shape].View();
+  return others && others[info.shape].View() == shape ? std::string_view() : shape;
 }
 
 }  // namespace
@@ -60,10 +60,16 @@ void CompleteRow(ITable& table, const WritePlan& plan, RowEdit* row, const Cell*
 }
 
 void FollowChange(ITable& table, const WritePlan& plan, const RowChange& change) {
-  const bool inPlainTable = plan.source.changed.empty();
-  // What a version draws is nobody else's business until it is posted.
-  const Envelope box = inPlainTable ? NewShapeBox(plan.Info(), change) : Envelope();
-  table.GetStore().Edits().NoteChange(plan.entry->id, inPlainTable ? !change.before - !change.after : 0, box);
+  ClassEdits& edits = table.GetStore().Edits();
+  if (plan.source.changed.empty()) {
+    const std::string_view drawn = ShapeOnlyOf(change.after, change.before, plan.Info());
+    const std::string_view gone = ShapeOnlyOf(change.before, change.after, plan.Info());
+    edits.NoteChange(plan.entry->id, !change.before - !change.after, drawn.empty() ? Envelope() : StoredEnvelope(drawn),
+                     TryStoredEnvelope(gone).value_or(Envelope()));
+  } else {
+    // What a version draws is nobody else's business until it is posted.
+    edits.NoteChange(plan.entry->id, 0, {});
+  }
   if (!plan.entry->controllers.empty()) Observe(table, change);
 }
 
