@@ -159,8 +159,10 @@ bool SendFromMemory(HttpConnection& connection, std::string_view bytes) {
   s_kept -= bytes.size();
   if (!hasRoom) {
     FormattingLogger(kLogDegraded, "HttpServer", kHostWarningCode)
-        .Log("The disk is nearly full: an answer to %s was cut off, which was too slow for %d bytes.",
-             connection.PeerAddress(), bytes.size());
+        .Log(
+            "An answer to %s was cut off, %d bytes before its end: slow clients wait for so much that it needs the "
+            "disk, which is nearly full.",
+            connection.PeerAddress(), bytes.size());
   }
   return sent;
 }
