@@ -14,5 +14,7 @@ void FollowOthers(IWorkspace* workspace, WorkWatch* watch = nullptr);
 
 // E_DATA_LOCKED while another program makes any table anew: it may have taken that away, and what shows it with it.
 void CheckAllIsWhole(IWorkspace* workspace);
+// Whether one does so by now in a file that this thread has open.
+bool SeesTablesInMaking();
 
 }  // namespace kelvo

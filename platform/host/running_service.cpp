@@ -5,6 +5,7 @@
 
 #include "base/disk_room.h"
 #include "base/log.h"
+#include "geodatabase/following.h"
 #include "host/configuration_factories.h"
 #include "host/environment.h"
 #include "host/host_log.h"
@@ -185,7 +186,11 @@ RestResponse RunningService::Handle(std::string_view type, const RestRequest& re
   return Serve(type, request, kind, environment, [&](ServiceInstance& instance, RequestMeter* meter) {
     std::optional<SortingLimit> limit;
     if (OnlyReads(kind)) limit.emplace();
-    return instance.Handle(type, request, environment, meter, &watch);
+    const auto ask = [&] { return instance.Handle(type, request, environment, meter, &watch); };
+    RestResponse response = ask();
+    // A table that another program has taken away meanwhile fails in many ways. Who asks now is told to try again.
+    const bool mayBeSo = OnlyReads(kind) && (response.Status() == 400 || response.Status() == 500);
+    return mayBeSo && SeesTablesInMaking() ? ask() : std::move(response);
   });
 }
 

@@ -162,6 +162,29 @@ TEST(SavedLayers, WhatIsWrittenAfterTheyWereCopiedCounts) {
   EXPECT_GE(data.Open("notes")->Info()->fields.Find("author"), 0);
 }
 
+TEST(SavedLayers, ATableThatTakesThePlaceOfOneThatIsBeingCopiedHasOtherRows) {
+  const PlannedGeodatabase data(kOffice);
+  const auto notes = data.Open("notes");
+  for (const char* text : {"first", "second"}) Insert(notes, {{"text", text}});
+  const std::vector<String> before = Rows(notes, "text, global_id");
+  const auto save = [&](std::string_view rows) {
+    data.Sql("DROP TABLE notes");
+    data.Sql("CREATE TABLE notes(fid INTEGER PRIMARY KEY, text TEXT)");
+    data.Sql(Format("INSERT INTO notes(text) VALUES %s", rows));
+  };
+  save("('first'), ('second')");
+  {
+    WriteTurn edit;
+    ASSERT_TRUE(edit.Await(data.Path(), std::chrono::seconds(1)));
+    FollowOthers(data.Get());
+  }
+  save("('second'), ('first')");
+  // It came after the rows were known, and before they were copied.
+  data.Sql(Format("UPDATE kelvo_copy_%d SET text = iif(text = 'first', 'second', 'first')", notes->Id()));
+  FollowOthers(data.Get());
+  EXPECT_EQ(Rows(data.Open("notes"), "text, global_id"), before);
+}
+
 TEST(SavedLayers, MayHaveNoRowsAnyMore) {
   const PlannedGeodatabase data(kOffice);
   AddLots(data);

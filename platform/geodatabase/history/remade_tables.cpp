@@ -108,6 +108,7 @@ class TableCopy {
     if (FindFormerReference()) return;
     FindOwnRow();
     ReadColumns();
+    CreateCopy();
     const HistoryState::CopyAhead ahead{Describe(), DataVersion()};
     {
       const schema::ReadTransaction reading(m_connection);
@@ -151,6 +152,7 @@ class TableCopy {
     const auto ahead = m_state.copiesAhead.find(m_entry.id);
     if (ahead == m_state.copiesAhead.end() || ahead->second.made != Describe()) {
       FindRows();
+      CreateCopy();
       CopyRows();
     }
     if (QueryNumber(m_connection, Sql("SELECT (SELECT count(*) FROM $copy) <> (SELECT count(*) FROM $T)")) != 0) {
@@ -445,27 +447,35 @@ class TableCopy {
     match(1, 0, Sql("AND (h.h_to < $LIVE OR h.h_deleted) ORDER BY h.h_id DESC"));
   }
 
-  // All that the copy depends on but for the rows of their table.
+  // All that the copy depends on but for the rows of their table. Of another that has come in its place the rows are
+  // others, too: it stands behind the copy in the schema.
   String Describe() const {
     const Common common = FindCommonColumns();
     String made = common.images + common.values;
     for (const CellForm& form : common.forms) made += Format(" %d", static_cast<int>(form.type));
     for (const Column& column : m_columns) made += Format("; %s %s %s", column.name, column.definition, column.value);
     const int64_t lastImage = HasHistory(m_entry) ? QueryNumber(m_connection, Sql("SELECT max(h_id) FROM $H")) : 0;
-    return Format("%s; %d %d", made, lastImage, HighestId());
+    const int64_t place =
+        QueryNumber(m_connection, "SELECT rowid FROM sqlite_master WHERE type = 'table' AND name = ? COLLATE NOCASE",
+                    m_entry.tableName);
+    return Format("%s; %d %d %d", made, lastImage, HighestId(), place);
+  }
+
+  void CreateCopy() {
+    String definitions;
+    for (const Column& column : m_columns) definitions += ", " + QuoteName(column.name) + " " + column.definition;
+    schema::DropCopy(m_connection, m_entry.id);
+    m_connection.Execute(Sql("CREATE TABLE $copy($key INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL $definitions)",
+                             {{"definitions", definitions}}));
   }
 
   void CopyRows() {
-    String definitions, names, values;
+    String names, values;
     for (const Column& column : m_columns) {
-      definitions += ", " + QuoteName(column.name) + " " + column.definition;
       if (column.value.empty()) continue;
       names += ", " + QuoteName(column.name);
       values += ", " + column.value;
     }
-    schema::DropCopy(m_connection, m_entry.id);
-    m_connection.Execute(Sql("CREATE TABLE $copy($key INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL $definitions)",
-                             {{"definitions", definitions}}));
     const String copy = Sql(R"(
         INSERT INTO $copy($key $names) SELECT i.id $values FROM $rows i CROSS JOIN $T t ON $row = i.row
           WHERE i.id BETWEEN ? AND ? ORDER BY i.id)",

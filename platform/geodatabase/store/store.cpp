@@ -11,6 +11,7 @@
 #include "base/deadline.h"
 #include "base/log.h"
 #include "base/write_access.h"
+#include "geodatabase/following.h"
 #include "geodatabase/history/changed_tables.h"
 #include "geodatabase/history/other_programs.h"
 #include "geodatabase/history/remade_tables.h"
@@ -420,6 +421,15 @@ std::vector<String> OpenFiles() {
     if (const std::shared_ptr<Store> store = known.lock()) files.push_back(store->Options().file);
   }
   return files;
+}
+
+bool SeesTablesInMaking() {
+  return std::ranges::any_of(t_stores, [](const std::weak_ptr<Store>& known) {
+    const std::shared_ptr<Store> store = known.lock();
+    if (!store || store->InUnit() || Failed(Guarded([&] { store->Refresh(); }))) return false;
+    store->ClaimOnlyWhatIs();
+    return store->HasTablesInMaking();
+  });
 }
 
 void CountConnections(int32_t* down, int32_t* available) {
