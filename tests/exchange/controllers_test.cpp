@@ -418,6 +418,27 @@ TEST(ControllersOffline, AssociationsKeepTheUnitsThatTheirRowsHadInTheCopy) {
   EXPECT_THAT(copy.Rows("SELECT FEATUREGLOBALID FROM water_subnetworks"), ElementsAre(Id(4)));
 }
 
+TEST(ControllersOffline, WhatTheOfficeConnectsKeepsItsUnitsThoughACopyDividesTheRow) {
+  const Waterworks data;
+  Insert(data.Open("valves"), {{"global_id", Id(4)}, {"shape", Point(4, 1)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 4}});
+  SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
+  FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
+  Insert(data.Open("water_associations"), {{"ASSOCIATIONTYPE", 1},
+                                           {"FROMNETWORKSOURCEID", 1},
+                                           {"FROMGLOBALID", Id(4)},
+                                           {"TONETWORKSOURCEID", 2},
+                                           {"TOGLOBALID", Id(2)}});
+  copy.Run(Format(R"(INSERT INTO valves(shape, FIRSTUNIT, LASTUNIT) SELECT shape, 2, 4 FROM valves WHERE global_id = %1;
+      UPDATE valves SET LASTUNIT = 1 WHERE global_id = %1;)",
+                  Quoted(4)));
+  ASSERT_THAT(service.Synchronize(copy), IsEmpty());
+  const String connected =
+      "SELECT v.LASTUNIT FROM valves v, water_associations WHERE FROMGLOBALID = v.global_id "
+      "AND v.LASTUNIT > 0 ORDER BY 1";
+  EXPECT_THAT(data.Sql(connected), ElementsAre("1", "4"));
+  EXPECT_THAT(copy.Rows(connected), ElementsAre("1", "4"));
+}
+
 TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {
   const Waterworks data;
   SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());

@@ -123,17 +123,23 @@ class TableUpload {
 
   void MeetOtherRows() {
     TakeBack(Receive(*m_table, m_own.uploaded, m_own.added));
-    // Meanwhile others may have divided or combined the rows that an association or a subnetwork's source names.
-    IdSet mentions;
-    for (const history::PartLink& link : m_ends) {
-      if (!NamesUnits(link)) continue;
-      const int64_t version = VersionOfRows(m_info, m_scope.Version().State());
-      mentions.AddAll(PartsOfChanged(link, version, link.part.Present(version, m_own.added), m_start - 1, m_own.heard));
+    const auto namesUnits = [&](const history::PartLink& link) { return NamesUnits(link); };
+    if (std::ranges::none_of(m_ends, namesUnits)) return;
+    // One side may have divided or combined the rows that the other names in an association or a subnetwork's source.
+    const int64_t version = VersionOfRows(m_info, m_scope.Version().State());
+    const Moment before = m_start - 1;
+    const IdSet addedByOthers = GetDifferenceIds(m_table, m_own.heard, before).inserts;
+    IdSet mine, theirs;
+    for (const history::PartLink& link : m_ends | std::views::filter(namesUnits)) {
+      mine.AddAll(PartsOfChanged(link, version, link.part.Present(version, m_own.added), before, m_own.heard));
+      theirs.AddAll(
+          PartsOfChanged(link, version, link.part.Present(version, addedByOthers), history::kPresent, before));
     }
-    if (mentions.IsEmpty()) return;
-    ForEachRow(m_table, {.ids = mentions},
+    Receive(*m_table, theirs, {}, m_scope.Open(m_share, before));
+    if (mine.IsEmpty()) return;
+    ForEachRow(m_table, {.ids = mine},
                [&](IRow* row) { m_own.toCorrect.insert(row->GetValue(m_info.globalId).AsText()); });
-    TakeBack(Receive(*m_table, mentions, mentions, m_scope.Open(m_share, m_own.heard)));
+    TakeBack(Receive(*m_table, mine, mine, m_scope.Open(m_share, m_own.heard)));
   }
 
  private:
