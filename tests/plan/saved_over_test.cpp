@@ -199,29 +199,38 @@ TEST(SavedOver, ARowIsTheOneThatSaysTheSameWhereverItStands) {
 TEST(SavedOver, ARowIsTheSameInWhateverFormatItComes) {
   const PlannedGeodatabase data(R"({"history": "archive", "spatialReference": 25832, "tables": [
       {"name": "parks", "geometry": "Polygon", "fields": [{"name": "name", "type": "String"},
-         {"name": "note", "type": "String"}, {"name": "width", "type": "Double"}]}]})");
+         {"name": "note", "type": "String"}, {"name": "width", "type": "Double"}, {"name": "slope", "type": "Single"},
+         {"name": "opened", "type": "DateOnly"}, {"name": "seen", "type": "Date"}]}]})");
   double x = 566000.0512;
   for (const Variant& note : {Variant("new"), Variant("with a blank "), Variant(""), Variant()}) {
     x += 100 / 3.;
-    Insert(data.Open("parks"), {{"name", "Elm"}, {"note", note}, {"width", x / 7}, {"shape", BoxAt(25832, x, x, 7.7)}});
+    Insert(data.Open("parks"), {{"name", "Elm"},
+                                {"note", note},
+                                {"width", x / 7},
+                                {"slope", 1 / 7.},
+                                {"opened", "2024-05-01"},
+                                {"seen", "2024-05-02T10:20:30Z"},
+                                {"shape", BoxAt(25832, x, x, 7.7)}});
   }
   const std::vector<String> ids = Rows(data.Open("parks"), "object_id, global_id");
-  const std::vector<String> formats[] = {{"ESRI Shapefile", "shp"},
+  const std::vector<String> formats[] = {{"GeoJSON", "geojson", "-lco", "RFC7946=YES"},
                                          {"CSV", "csv", "-lco", "GEOMETRY=AS_WKT"},
-                                         {"GeoJSON", "geojson", "-lco", "RFC7946=YES"},
                                          {"MapInfo File", "tab"},
-                                         {"GPKG", "gpkg", "-dim", "XYZ"}};
+                                         {"FlatGeobuf", "fgb"},
+                                         {"GPKG", "gpkg", "-dim", "XYZ"},
+                                         {"ESRI Shapefile", "shp"}};
   for (const std::vector<String>& format : formats) {
     const path next = data.Folder() / ("next." + format[1]);
-    std::vector<String> command{
-        "ogr2ogr", "-f",       format[0], "-sql", "SELECT name, note, width, shape FROM parks ORDER BY width",
-        next,      data.Path()};
+    const char* const rows = "SELECT name, note, width, slope, opened, seen, shape FROM parks ORDER BY width DESC";
+    std::vector<String> command{"ogr2ogr", "-f", format[0], "-sql", rows, next, data.Path()};
     command.insert(command.end(), format.begin() + 2, format.end());
-    Gdal(command);
+    // It warns of the times that the format has no room for.
+    ASSERT_EQ(RunTool(command).exitCode, 0) << format[0];
     SaveOver(data, next,
              format[0] == "CSV" ? std::vector<String>{"-a_srs", "EPSG:25832", "-oo", "AUTODETECT_TYPE=YES"}
                                 : std::vector<String>{"-t_srs", "EPSG:25832"});
     EXPECT_EQ(Rows(data.Open("parks"), "object_id, global_id"), ids) << format[0];
+    EXPECT_EQ(data.Sql("SELECT opened FROM parks")[0], "2024-05-01") << format[0];
   }
 }
 

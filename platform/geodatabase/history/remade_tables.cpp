@@ -85,6 +85,7 @@ struct Column {
   String name, definition, value;
   int64_t place = 0;
   String before;  // its name in the other program's table; empty for one that this lacks
+  bool lacksTimes = false;
 };
 
 String RowsOf(int32_t dataset) { return Format("temp.kelvo_row_%d", dataset); }
@@ -289,6 +290,7 @@ class TableCopy {
         column.name = known->first;
         column.definition = schema::ColumnType(field);
         column.value = ValueFor(field, value);
+        column.lacksTimes = field.type == FieldType::Date && EqualNoCase(row.Text(1), "DATE");
         const String literal = schema::StoredLiteral(field.defaultValue, field.type);
         if (literal != "NULL") standard = " DEFAULT " + literal;
       }
@@ -409,8 +411,10 @@ class TableCopy {
     for (const Column& column : m_columns) {
       const int position = m_info.fields.Find(column.before);
       if (column.before.empty() || m_info.IsFilled(position) || !HasImages(column.name)) continue;
-      common.images += ", h." + QuoteName("c_" + column.name);
-      common.values += ", " + column.value;
+      // A shapefile knows days alone.
+      const char* const form = column.lacksTimes ? ", date(%s)" : ", %s";
+      common.images += Format(form, "h." + QuoteName("c_" + column.name));
+      common.values += Format(form, column.value);
       common.forms.emplace_back(m_info.fields[position].type);
     }
     return common;
@@ -559,10 +563,13 @@ String ValueFor(const Field& field, std::string_view column) {
                      : field.type == FieldType::DateOnly ? "%Y-%m-%d"
                                                          : nullptr;
   if (!form) return String(column);
+  // Some formats give each day a time.
+  const String orMidnight =
+      field.type == FieldType::DateOnly ? " OR " + String(column) + " LIKE '____-__-__T00:00:00%'" : "";
   return Fill(
-      "iif($column LIKE '____/__/__%', coalesce(strftime('$form', replace($column, '/', '-') || "
+      "iif($column LIKE '____/__/__%'$orMidnight, coalesce(strftime('$form', replace($column, '/', '-') || "
       "iif($column GLOB '*:*[-+][0-9][0-9]', ':00', '')), $column), $column)",
-      {{"column", column}, {"form", form}});
+      {{"column", column}, {"form", form}, {"orMidnight", orMidnight}});
 }
 
 void CopyAhead(HistoryState& state, const DatasetEntry& entry) {

@@ -43,6 +43,7 @@ Cell ReadValue(const SqliteStatement& row, int column, const CellForm& form) {
     if (const auto number = ParseNumber(row.Text(column))) cell = Cell::OfReal(*number);
   }
   if (cell.kind != Cell::Real) return cell;
+  if (form.type == FieldType::Single) cell.r = static_cast<float>(cell.r);
   const double number = IsWhole(cell.r) ? cell.r : Round(cell.r);
   return IsWhole(number) ? Cell::OfInt(static_cast<int64_t>(number)) : Cell::OfReal(number);
 }
