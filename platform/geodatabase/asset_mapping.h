@@ -26,7 +26,7 @@ struct AssetMapping {
 
 // E_INVALIDARG and the member's name for a wrong type, an id that is no GUID, and for a missing id, name or hash.
 HRESULT ReadJSON(IJSONObject* json, AssetMapping* mapping, String* failedKey);
-extern const ParameterName kAssetMapNames[12];
+extern const ParameterName kAssetMapNames[13];
 // One element of the open array, without empty texts.
 void WriteJSON(const AssetMapping& mapping, JSONWriter& writer);
 

@@ -73,7 +73,7 @@ class TemplateStore {
 // A definition is {"attributes", "relationships": [{"relationshipClass" or "relationshipId", "template"}]} for a
 // feature template, and {"basePart", "parts": [{"template", "dataset", "geometry", "attributes"}]} for the others.
 
-extern const ParameterName kTemplateDefinitionNames[4];
+extern const ParameterName kTemplateDefinitionNames[5];
 
 // What a definition names, as far as it can be read; EncodeDefinition refuses the rest.
 struct TemplateReferences {

@@ -8,7 +8,7 @@
 namespace kelvo {
 
 // What the objects of ReadShape, ReadReference and ReadTransformation may have.
-extern const ParameterName kShapeNames[8], kReferenceNames[5], kTransformationNames[3];
+extern const ParameterName kShapeNames[9], kReferenceNames[6], kTransformationNames[3];
 
 // Of any type, as JSON, "x,y" or a box.
 bool Take(IJSONObject* input, std::string_view key, Shape* value);

@@ -108,6 +108,11 @@ bool Container::Changes(std::string_view service, std::string_view type, const R
   return running && running->Changes(type, request);
 }
 
+bool Container::KnowsParameter(std::string_view service, std::string_view type, std::string_view name) const {
+  const std::shared_ptr<RunningService> running = Find(service);
+  return running && running->KnowsParameter(type, name);
+}
+
 std::shared_ptr<RunningService> Container::Find(std::string_view name) const {
   std::shared_lock lock(m_mutex);
   const auto found = m_services.find(name);

@@ -47,7 +47,7 @@ String RouteParameters::Names() const {
   if (!m_table) return m_names;
   std::vector<String> names;
   for (const ParameterName& row : *m_table) {
-    if (row.need != Need::Foreign) names.emplace_back(row.name);
+    if (row.name != kAnyName) names.emplace_back(row.name);
   }
   return Join(names, ",");
 }

@@ -6,6 +6,7 @@
 
 #include "base/markup.h"
 #include "com/error_info.h"
+#include "json/vocabulary.h"
 #include "json/written_document.h"
 
 namespace kelvo {
@@ -35,32 +36,81 @@ std::optional<int64_t> IntegerOf(const Variant& value) {
   return value.IsText() ? IntegerOf(value.Text()) : std::nullopt;
 }
 
-// "row" for "rows".
-bool DifferByPlural(std::string_view name, std::string_view given) {
-  const auto [one, many] = std::minmax(name, given, [](auto a, auto b) { return a.size() < b.size(); });
-  return many.size() == one.size() + 1 && many.starts_with(one) && many.ends_with('s');
-}
-
-void RefuseMisspeltIn(JSONNode& node, std::span<const ParameterName> names, std::string_view* misspelt) {
-  ComPtr<IJSONObject> object;
-  ComPtr<IJSONArray> list;
-  if (names.empty()) return;
-  if (node.Get(&object)) return RefuseMisspelt(object, names, misspelt);
-  // Shapes and references may come as a text. `misspelt` would outlive the document that is made of it.
-  if (String text; node.Get(&text) && Trim(text).starts_with('{')) object = TryParseJSON(text);
-  if (object) return RefuseMisspelt(object, names);
-  if (!node.Get(&list)) return;
-  for (int32_t i = 0; i < list->Count(); ++i) {
-    if (list->Get(i, &object)) RefuseMisspelt(object, names, misspelt);
-  }
-}
+// In a request that changes something: names that cannot change which rows are meant.
+constexpr std::string_view kHarmlessNames[] = {
+    // Clients send them with all requests. Where `gdbVersion` is not known, the address or the replica names a version.
+    "f", "_", "token", "record", "gdbVersion", "sessionId", "trueCurveClient", "timeReferenceUnknownClient",
+    "sqlFormat", "async",
+    // What only shapes the answer of a query.
+    "outFields", "outSR", "orderByFields", "returnGeometry", "returnCentroid", "returnEnvelope", "returnZ", "returnM",
+    "returnTrueCurves", "returnExceededLimitFeatures", "returnEditMoment", "maxAllowableOffset", "geometryPrecision",
+    "quantizationParameters", "featureEncoding", "formatOf3DObjects", "multipatchOption", "resultType", "cacheHint",
+    // Where they are not known, an edit is whole or absent anyway.
+    "rollbackOnFailure",
+    // Known to clients of old, and without effect.
+    "closeReplica", "honorSequenceOfEdits", "returnRelatedFeatures", "returnServiceEditsOption",
+    "returnServiceEditsInSourceSR"};
 
 // Some clients send every word that they know, by habit.
 bool SaysNothing(IJSONObject* input, std::string_view key) {
+  // Some languages write false as 0, but under another name that may be an id.
   bool flag = true;
+  const bool isOfQuery = key.starts_with("return") || key.starts_with("result");
+  const bool isOff = isOfQuery ? Take(input, key, &flag) && !flag : Member<bool>(input, key) == false;
   const auto object = Member<ComPtr<IJSONObject>>(input, key);
-  return !IsFilled(input, key) || (object && (*object)->Count() == 0) || (Take(input, key, &flag) && !flag) ||
+  return isOff || !IsFilled(input, key) || (object && (*object)->Count() == 0) ||
          Trim(Member<String>(input, key).value_or("")) == "1=1";
+}
+
+[[noreturn]] void RefuseName(std::string_view name, std::span<const ParameterName> names) {
+  std::vector<String> known;
+  for (const ParameterName& row : names) known.emplace_back(row.name);
+  Fail(RefuseRequest(E_PARAMETER_VALUE,
+                     Format("'%s' is not known here. Known are: %s.", EncodeMarkup(name), Join(known, ", "))));
+}
+
+void CheckInside(JSONNode& node, std::span<const ParameterName> names, std::string_view* refused);
+
+void Check(IJSONObject* object, std::span<const ParameterName> names, std::span<const std::string_view> harmless,
+           std::string_view* refused) {
+  for (JSONMember& member : object->Members()) {
+    const std::string_view given = member.key;
+    if (const auto row = std::ranges::find(names, given, &ParameterName::name); row != names.end()) {
+      CheckInside(member.node, row->inside, refused);
+      continue;
+    }
+    const auto isMeant = [&](const ParameterName& known) {
+      // Some clients send both.
+      return IsSlipOf(known.name, given) || (IsMisspelt(known.name, given) && !IsGiven(object, known.name));
+    };
+    const auto meant = std::ranges::find_if(names, isMeant);
+    const auto any = std::ranges::find(names, kAnyName, &ParameterName::name);
+    // Nothing in an empty one is lost, but no rows are not all rows.
+    const bool isSlip = meant != names.end() && (IsFilled(object, given) || meant->name == c_objectIds);
+    if (!isSlip && any != names.end()) {
+      CheckInside(member.node, any->inside, refused);
+      continue;
+    }
+    const auto isGiven = [&](std::string_view name) { return EqualAsciiNoCase(name, given); };
+    if (!isSlip && (SaysNothing(object, given) || std::ranges::any_of(harmless, isGiven))) continue;
+    if (refused && IsSafeText(given)) *refused = given;
+    if (!isSlip) RefuseName(given, names);
+    Fail(RefuseRequest(E_PARAMETER_VALUE, Format("The name '%s' is misspelt: '%s' is known.", given, meant->name)));
+  }
+}
+
+void CheckInside(JSONNode& node, std::span<const ParameterName> names, std::string_view* refused) {
+  ComPtr<IJSONObject> object;
+  ComPtr<IJSONArray> list;
+  if (names.empty()) return;
+  if (node.Get(&object)) return Check(object, names, {}, refused);
+  // Shapes and references may come as a text. `refused` would outlive the document that is made of it.
+  if (String text; node.Get(&text) && Trim(text).starts_with('{')) object = TryParseJSON(text);
+  if (object) return Check(object, names, {}, nullptr);
+  if (!node.Get(&list)) return;
+  for (int32_t i = 0; i < list->Count(); ++i) {
+    if (list->Get(i, &object)) Check(object, names, {}, refused);
+  }
 }
 
 // Of a list or object that its writer has spoilt, as Python does with NaN; else empty.
@@ -226,27 +276,21 @@ bool Readable(HRESULT result) {
   return result == S_OK;
 }
 
-void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, std::string_view* misspelt) {
-  for (JSONMember& member : input->Members()) {
-    const auto isOf = [&](const ParameterName& known) { return known.name == member.key || known.name == kAnyName; };
-    const auto isMeant = [&](const ParameterName& known) {
-      if (IsSlipOf(known.name, member.key)) return true;
-      // Some clients send both.
-      return DifferByPlural(known.name, member.key) && !IsGiven(input, known.name);
-    };
-    if (const auto row = std::ranges::find_if(names, isOf); row != names.end()) {
-      RefuseMisspeltIn(member.node, row->inside, misspelt);
-    } else if (const auto meant = std::ranges::find_if(names, isMeant);
-               meant != names.end() && IsFilled(input, member.key)) {
-      if (misspelt) *misspelt = member.key;
-      Fail(RefuseRequest(E_PARAMETER_VALUE,
-                         Format("The name '%s' is misspelt: '%s' is known.", member.key, meant->name)));
-    }
-  }
+bool IsMisspelt(std::string_view name, std::string_view given) {
+  // "row" for "rows".
+  const auto [one, many] = std::minmax(name, given, [](auto a, auto b) { return a.size() < b.size(); });
+  const bool differByPlural = many.size() == one.size() + 1 && StartsWithNoCase(many, one) && many.ends_with('s');
+  return differByPlural || IsSlipOf(name, given);
+}
+
+void CheckNames(IJSONObject* object, std::span<const ParameterName> names) { Check(object, names, {}, nullptr); }
+
+void CheckRequestNames(IJSONObject* input, std::span<const ParameterName> names, std::string_view* refused) {
+  Check(input, names, kHarmlessNames, refused);
 }
 
 void SettleUnread(IJSONObject* input, std::string_view key, Need need, std::string_view flaw) {
-  if (need == Need::Lenient || (need == Need::Foreign && SaysNothing(input, key))) return;
+  if (need == Need::Lenient) return;
   if (IsGiven(input, key)) {
     const String fault = FaultInJson(input, key);
     Fail(RefuseParameter(E_PARAMETER_VALUE, key, fault.empty() ? flaw : fault));

@@ -46,8 +46,8 @@ struct RequestParameters {
   String flaw;
 };
 
-// Of an operation that changes something. It also refuses a name that is a slip of one that it knows: with `gdbversion`
-// the edit would go to DEFAULT, and without `record` parcels are deleted.
+// Of an operation that changes something. It refuses names that it does not know: with `ids` in place of `objectIds` it
+// would change all rows, and with `gdbversion` those of DEFAULT.
 struct ChangingParameters : RequestParameters {};
 
 // Neither absent, null nor an empty text: a form sends all its fields. Its null is the text "null".
@@ -193,18 +193,6 @@ bool Code(Parameters& parameters, std::string_view key) {
   return true;
 }
 
-// For Need::Foreign: what to ask for instead.
-template <size_t size>
-struct Advice {
-  constexpr Advice(const char (&words)[size]) { std::copy_n(words, size, text); }
-  char text[size] = {};
-};
-template <Advice advice, class Parameters>
-bool Elsewhere(Parameters& parameters, std::string_view) {
-  parameters.flaw = advice.text;
-  return false;
-}
-
 // What becomes of a key that is given but cannot be read, and of one that is not given.
 enum class Need {
   // Refused; it may be left out.
@@ -213,8 +201,6 @@ enum class Need {
   Required,
   // Passed over: it changes only a detail of the answer, or any other word has a meaning too.
   Lenient,
-  // A word of another operation, which would be missed here. Refused where it says something, and in no reference.
-  Foreign,
 };
 
 // What g++ 14 makes of a table in an unnamed namespace is a weak symbol, and the linker keeps one for all files that
@@ -243,7 +229,8 @@ class NamesInside {
 //
 //   constexpr ParameterName kSplitNames[] = {{c_objectId}, {c_geometry, kShapeNames}};
 struct ParameterName {
-  // kAnyName in an object whose keys are ids.
+  // kAnyName stands for all that have no row of their own: in an object whose keys are ids, and in data, which programs
+  // send back with members of theirs.
   std::string_view name;
   // Those of the object behind it, or of each object in its list. Without them any name is good there, as for columns.
   NamesInside inside = {};
@@ -254,10 +241,14 @@ inline constexpr std::string_view kAnyName = "*";
 
 constexpr NamesInside::operator std::span<const ParameterName>() const { return {m_names, m_count}; }
 
-// Refuses a name of the input, at any depth, that is a slip or the other number of one of these; `misspelt` is set to
-// it, unless null. One that holds nothing loses nothing. Parameters are checked so by their table, all else where it is
-// read.
-void RefuseMisspelt(IJSONObject* input, std::span<const ParameterName> names, std::string_view* misspelt = nullptr);
+// Whether it is a slip or the other number of that name.
+bool IsMisspelt(std::string_view name, std::string_view given);
+// Refuses what an object holds under other names than these, at any depth. One that says nothing loses nothing. With
+// kAnyName among them it still refuses their slips.
+void CheckNames(IJSONObject* object, std::span<const ParameterName> names);
+// The same for a whole request, which may have some names by habit. Tables do so for ChangingParameters. `refused` is
+// set to the name, unless that holds script.
+void CheckRequestNames(IJSONObject* input, std::span<const ParameterName> names, std::string_view* refused = nullptr);
 
 template <class Parameters>
 struct ParameterKey {
@@ -268,6 +259,14 @@ struct ParameterKey {
   // Heeded where the operation changes something.
   NamesInside inside = {};
 };
+
+// In the table of ChangingParameters: what is not known is passed over, as by an operation that only reads.
+template <class Parameters>
+bool PassOver(Parameters&, std::string_view) {
+  return true;
+}
+template <class Parameters>
+inline constexpr ParameterKey<Parameters> kOtherKey = {kAnyName, PassOver<Parameters>};
 
 template <const auto& keys, class = OfThisFile>
 inline constexpr auto kNamesOf = [] {
@@ -284,7 +283,7 @@ template <const auto& keys, class Parameters, class = OfThisFile>
 void ReadKeys(IJSONObject* input, Parameters* parameters) {
   parameters->input = input;
   if constexpr (std::is_base_of_v<ChangingParameters, Parameters>) {
-    RefuseMisspelt(input, kNamesOf<keys>, &parameters->badKey);
+    CheckRequestNames(input, kNamesOf<keys>, &parameters->badKey);
   }
 
   // A request has few of the keys of a long table, so its members are looked up there and not the other way round.

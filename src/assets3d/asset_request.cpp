@@ -23,7 +23,8 @@ bool ReadHashes(P& parameters, std::string_view key) {
 }
 
 constexpr ParameterKey<P> kHashesKey = {c_assetHashes, ReadHashes};
-constexpr ParameterName kAssetNames[] = {{c_assetHash}, {c_assetName}, {c_assetData}, {"assetUploadId"}, {c_assetType}};
+constexpr ParameterName kAssetNames[] = {{c_assetHash},     {c_assetName}, {c_assetData},
+                                         {"assetUploadId"}, {c_assetType}, {kAnyName}};
 constexpr ParameterKey<P> kAssetsKey = {c_assets, Plain<&P::assets>, Need::Exact, kAssetNames};
 constexpr ParameterKey<P> kTransportKey = {c_transportType,
                                            Code<&P::transportType, transportTypes, Case::Ignored, E_INVALIDARG>};
@@ -52,7 +53,7 @@ AssetRequest::AssetRequest(ServiceCall& call, std::string_view method, const Par
                            std::optional<HRESULT> withoutObjects)
     : call(call), method(method), reporter(call, method) {
   keys.Read(call.request.input, &parameters);
-  if (call.route.rule.callers == Callers::Editors) RefuseMisspelt(parameters.input, keys.names);
+  if (call.route.rule.callers == Callers::Editors) CheckRequestNames(parameters.input, keys.names);
   layer = &GetDataTable(call);
   const HRESULT found = objects.Init(layer->source.table);
   ThrowIfFailed(found);

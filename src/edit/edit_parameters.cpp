@@ -1,5 +1,7 @@
 #include "edit/edit_parameters.h"
 
+#include "edit/rows/attachment_edits.h"
+#include "geodatabase/asset_mapping.h"
 #include "request/request_values.h"
 
 namespace orvane {
@@ -17,7 +19,6 @@ bool ReadUseObjectIdsForAdds(Apply& parameters, std::string_view key) {
   return isRead;
 }
 
-constexpr ParameterName kNetworkOptionNames[] = {{"utilityNetworkOptions"}};
 constexpr ParameterName kOptionNames[] = {{"utilityNetworkOptions"}, {"editingOptions"}};
 
 bool ReadAllOptions(Apply& parameters, std::string_view key) {
@@ -39,8 +40,8 @@ constexpr ParameterKey<Apply> kLayerKeys[] = {
     {c_adds, Plain<&Apply::adds>},
     {c_updates, Plain<&Apply::updates>},
     {c_deletes, ReadDeletes},
-    {"attachments", Plain<&Apply::attachments>},
-    {c_assetMaps, Plain<&Apply::assetMaps>},
+    {"attachments", Plain<&Apply::attachments>, Need::Exact, kAttachmentEditNames},
+    {c_assetMaps, Plain<&Apply::assetMaps>, Need::Exact, kAssetEditNames},
 };
 constexpr ParameterKey<Apply> kServiceKeys[] = {
     {"edits", Plain<&Apply::edits>},
@@ -66,14 +67,10 @@ constexpr auto kAllServiceKeys =
 using Features = FeaturesParameters;
 
 constexpr ParameterKey<Features> kFeaturesKey[] = {{c_features, Plain<&Features::features>}};
-constexpr ParameterKey<Features> kNetworkKey[] = {
-    {"applyEditsOptions", ReadNetworkOptions, Need::Exact, kNetworkOptionNames}};
+constexpr ParameterKey<Features> kNetworkKey[] = {{"applyEditsOptions", ReadNetworkOptions, Need::Exact, kOptionNames}};
 constexpr auto kUpdateKeys =
     Joined(kFeaturesKey, kShapesKey<Features>, kSessionKeys<Features>, kRollbackKey<Features>, kClientKeys<Features>);
-// Passed over, it would have the same rows stand twice once they are sent again.
-constexpr ParameterKey<Features> kForeignAddKey[] = {
-    {"useGlobalIds", Elsewhere<"'applyEdits' takes it.", Features>, Need::Foreign}};
-constexpr auto kAddKeys = Joined(kUpdateKeys, kNetworkKey, kForeignAddKey);
+constexpr auto kAddKeys = Joined(kUpdateKeys, kNetworkKey);
 
 // A page without a length would be all rows.
 bool ReadPageLength(DeleteParameters& parameters, std::string_view key) {
@@ -84,30 +81,14 @@ bool ReadPageStart(DeleteParameters& parameters, std::string_view key) {
   return Take(parameters.input, key, &parameters.resultOffset) && *parameters.resultOffset >= 0;
 }
 
-template <class P>
-constexpr auto kRowsChosenElsewhere = Elsewhere<"Rows are chosen by 'where' or 'objectIds'.", P>;
-template <class P>
-constexpr auto kAnsweredByQuery = Elsewhere<"Ask 'query': this changes rows.", P>;
-
-// Words of a query: without them more rows would change than are meant.
-template <class P>
-constexpr ParameterKey<P> kForeignRowKeys[] = {
-    {"globalIds", kRowsChosenElsewhere<P>, Need::Foreign},
-    {"definitionExpression", kRowsChosenElsewhere<P>, Need::Foreign},
-    {"layerDefs", kRowsChosenElsewhere<P>, Need::Foreign},
-    {"historicMoment", kRowsChosenElsewhere<P>, Need::Foreign},
-    {"returnCountOnly", kAnsweredByQuery<P>, Need::Foreign},
-    {"returnIdsOnly", kAnsweredByQuery<P>, Need::Foreign},
-};
-
 constexpr ParameterKey<DeleteParameters> kOwnDeleteKeys[] = {
     {"orderByFields", Listed<&DeleteParameters::orderByFields>},
     {"resultOffset", ReadPageStart},
     {"resultRecordCount", ReadPageLength},
     {c_async, Plain<&DeleteParameters::async>},
 };
-constexpr auto kDeleteKeys = Joined(kRowKeys<DeleteParameters>, kOwnDeleteKeys, kSessionKeys<DeleteParameters>,
-                                    kRollbackKey<DeleteParameters>, kForeignRowKeys<DeleteParameters>);
+constexpr auto kDeleteKeys =
+    Joined(kRowKeys<DeleteParameters>, kOwnDeleteKeys, kSessionKeys<DeleteParameters>, kRollbackKey<DeleteParameters>);
 
 using Calculation = CalculateParameters;
 
@@ -119,11 +100,7 @@ constexpr ParameterKey<Calculation> kOwnCalculateKeys[] = {
     {c_async, Plain<&Calculation::async>},
     {"timeReferenceUnknownClient", Plain<&Calculation::timeReferenceUnknownClient>},
 };
-constexpr ParameterKey<Calculation> kForeignPageKeys[] = {
-    {"resultOffset", Elsewhere<"It knows no pages.", Calculation>, Need::Foreign},
-    {"resultRecordCount", Elsewhere<"It knows no pages.", Calculation>, Need::Foreign}};
-constexpr auto kCalculateKeys = Joined(kOwnCalculateKeys, kRowKeys<Calculation>, kSessionKeys<Calculation>,
-                                       kForeignRowKeys<Calculation>, kForeignPageKeys);
+constexpr auto kCalculateKeys = Joined(kOwnCalculateKeys, kRowKeys<Calculation>, kSessionKeys<Calculation>);
 
 using OfAttachment = AttachmentEditParameters;
 
@@ -194,6 +171,9 @@ constexpr auto kServiceAppendKeys =
 
 }  // namespace
 
+constinit const ParameterName kAttachmentEditNames[] = {
+    {c_adds, kAttachmentNames}, {c_updates, kAttachmentNames}, {c_deletes}};
+constinit const ParameterName kAssetEditNames[] = {{c_adds, kAssetMapNames}, {c_updates, kAssetMapNames}, {c_deletes}};
 constinit const ParameterTable<ApplyEditsParameters> kLayerEditsParameters = TableOf<kAllLayerKeys>,
                                                      kServiceEditsParameters = TableOf<kAllServiceKeys>;
 constinit const ParameterTable<FeaturesParameters> kAddParameters = TableOf<kAddKeys>,

@@ -47,6 +47,9 @@ struct ShapesParameters {
 template <class P>
 inline constexpr ParameterKey<P> kShapesKey[] = {{"inSR", Plain<&P::inSR>, Need::Exact, kReferenceNames}};
 
+// Of "attachments" and "assetMaps".
+extern const ParameterName kAttachmentEditNames[3], kAssetEditNames[3];
+
 // Edits in their own forms, for applyEdits.
 struct ApplyEditsParameters : EditParameters, ShapesParameters {
   // Of a layer; "deletes" is a text too. Their elements are read one by one.

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "base/markup.h"
 #include "edit/edit_answers.h"
 #include "edit/gathering.h"
 #include "edit/json_features.h"
@@ -21,17 +20,14 @@ constexpr std::pair<std::string_view, JSONKind> kEditMembers[] = {
 };
 
 constexpr ParameterName kSplitNames[] = {{c_objectId}, {c_geometry, kShapeNames}};
-constexpr ParameterName kAttachmentEditNames[] = {
-    {c_adds, kAttachmentNames}, {c_updates, kAttachmentNames}, {c_deletes}};
-constexpr ParameterName kAssetEditNames[] = {{c_adds, kAssetMapNames}, {c_updates, kAssetMapNames}, {c_deletes}};
 // Features tell of themselves as they are read.
-constexpr ParameterName kEditNames[] = {{c_id},
-                                        {c_adds},
-                                        {c_updates},
-                                        {c_deletes},
-                                        {"splits", kSplitNames},
-                                        {"attachments", kAttachmentEditNames},
-                                        {c_assetMaps, kAssetEditNames}};
+constexpr ParameterName kLayerEditNames[] = {
+    {c_id}, {c_adds}, {c_updates}, {c_deletes}, {"attachments", kAttachmentEditNames}, {c_assetMaps, kAssetEditNames}};
+constexpr ParameterName kOfServiceAlone[] = {{"splits", kSplitNames},
+                                             {"divideGroupedObjects", kDivideNames},
+                                             {"combineGroupedObjects", kCombineNames},
+                                             {"DeleteAssociations", kAssociationNames}};
+constexpr auto kServiceEditNames = Joined(kLayerEditNames, kOfServiceAlone);
 
 std::vector<SplitEdit> ReadSplitEdits(IJSONArray* array, ISpatialReference* inSR) {
   std::vector<SplitEdit> splits;
@@ -75,27 +71,14 @@ void CheckAssetMaps(IJSONObject* edits) {
   CheckForms(edits);
 }
 
-// The form of another operation, such as {"id": 0, "features": {"adds": [...]}}, or an upload that holds something
-// else. An id alone is good among the edits of a service.
-void CheckNamesEdits(const TableChanges& changes, IJSONObject* members, bool isOfService) {
-  const auto isThere = [&](const auto& row) { return members->Kind(row.first) != JSONKind::absent; };
-  if (std::ranges::any_of(kEditMembers, isThere) || !changes.divides.empty() || !changes.combines.empty() ||
-      !changes.associationDeletes.empty())
-    return;
-  for (JSONMember& member : members->Members()) {
-    const JSONKind kind = member.node.Kind();
-    const bool isList = (kind == JSONKind::array || kind == JSONKind::object) && IsFilled(members, member.key);
-    if (isOfService && !isList) continue;
-    Fail(RefuseRequest(E_INVALIDARG,
-                       Format("The edits of layer %d have '%s', but none of 'adds', 'updates' or 'deletes'.",
-                              changes.layer->id, EncodeMarkup(member.key))));
-  }
-}
-
 TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
   const bool isOfService = !call.layer;
   TableChanges changes;
-  RefuseMisspelt(json.members, kEditNames);
+  if (isOfService) {
+    CheckNames(json.members, kServiceEditNames);
+  } else if (!call.parameters.editsUploadId.empty()) {  // Else they are the request's own parameters.
+    CheckNames(json.members, kLayerEditNames);
+  }
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
   CheckForms(json.members, !isOfService);
   changes.adds = OpenJSONSource(*changes.layer, std::move(json.adds), call.answers, call.parameters.inSR);
@@ -115,7 +98,6 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
     changes.splits = ReadSplitEdits(ArrayIn(json.members, "splits"), call.parameters.inSR);
     ReadNetworkEdits(json.members, changes);
   }
-  CheckNamesEdits(changes, json.members, isOfService);
   return changes;
 }
 

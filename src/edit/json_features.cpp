@@ -112,7 +112,7 @@ ComPtr<ISpatialReference> FindFirstReference(FeatureList& features) {
 
 }  // namespace
 
-constinit const ParameterName kFeatureNames[] = {{c_attributes}, {c_geometry, kShapeNames}};
+constinit const ParameterName kFeatureNames[] = {{c_attributes}, {c_geometry, kShapeNames}, {kAnyName}};
 
 const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
   if (position == m_attributes.size()) m_attributes.emplace_back();
@@ -126,7 +126,7 @@ const Field* JSONFeatureReader::FieldAt(size_t position, const String& key) {
 }
 
 void JSONFeatureReader::ReadAttributes(IJSONObject* feature, DataObject* row) {
-  RefuseMisspelt(feature, kFeatureNames);
+  CheckNames(feature, kFeatureNames);
   row->state = m_layer.IsTable() ? ObjectState::DataObject : ObjectState::Feature;
   ComPtr<IJSONObject> attributes;
   if (!feature->Get(c_attributes, &attributes)) {

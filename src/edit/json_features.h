@@ -11,7 +11,7 @@ namespace orvane {
 class EditAnswers;
 class GraphicFeatureLayer;
 
-extern const ParameterName kFeatureNames[2];
+extern const ParameterName kFeatureNames[3];
 
 // Turns features in JSON into data objects of one layer or table.
 class JSONFeatureReader {

@@ -13,15 +13,6 @@
 namespace orvane {
 namespace {
 
-constexpr ParameterName kDivideNames[] = {{c_globalId}, {"numUnits"}};
-constexpr ParameterName kCombineNames[] = {{"globalIds"}};
-constexpr ParameterName kAssociationNames[] = {{c_globalId},     {"associationType"}, {"fromGlobalId"},
-                                               {"fromSourceId"}, {"fromTerminalId"},  {"toGlobalId"},
-                                               {"toSourceId"},   {"toTerminalId"}};
-constexpr ParameterName kNetworkEditNames[] = {{"divideGroupedObjects", kDivideNames},
-                                               {"combineGroupedObjects", kCombineNames},
-                                               {"DeleteAssociations", kAssociationNames}};
-
 std::optional<Guid> GuidIn(IJSONObject* object, std::string_view key) {
   const std::optional<String> text = Member<String>(object, key);
   return text ? std::optional(GuidOf(*text).value_or(kNullGuid)) : std::nullopt;
@@ -116,10 +107,15 @@ void WriteList(JSONWriter& writer, const char* key, const std::vector<Edit>& edi
 
 }  // namespace
 
+constinit const ParameterName kDivideNames[] = {{c_globalId}, {"numUnits"}};
+constinit const ParameterName kCombineNames[] = {{"globalIds"}};
+constinit const ParameterName kAssociationNames[] = {{c_globalId},     {"associationType"}, {"fromGlobalId"},
+                                                     {"fromSourceId"}, {"fromTerminalId"},  {"toGlobalId"},
+                                                     {"toSourceId"},   {"toTerminalId"}};
+
 void ReadNetworkEdits(IJSONObject* entry, TableChanges& changes) {
   constexpr char kDeleteAssociations[] = "DeleteAssociations";
   const GraphicFeatureLayer& layer = *changes.layer;
-  RefuseMisspelt(entry, kNetworkEditNames);
   ReadList(entry, "divideGroupedObjects", changes.divides);
   ReadList(entry, "combineGroupedObjects", changes.combines);
   if (IsFilled(entry, kDeleteAssociations) && layer.membership.role != ClassRole::Associations) {

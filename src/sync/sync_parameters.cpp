@@ -232,17 +232,7 @@ constexpr ParameterKey<P> kReplicaKeys[] = {
     {"replicaOptions", ReadReplicaOptions, Need::Exact, kOptionNames},
     {kExportFieldDomainDescription, Plain<&P::exportFieldDomainDescription>},
 };
-constexpr auto kRowsChosenElsewhere = Elsewhere<"Rows are chosen in 'layerQueries'.", P>;
-// Words of a query: without them the copy would hold all rows.
-constexpr ParameterKey<P> kForeignReplicaKeys[] = {
-    {"where", kRowsChosenElsewhere, Need::Foreign},
-    {"objectIds", kRowsChosenElsewhere, Need::Foreign},
-    {"definitionExpression", kRowsChosenElsewhere, Need::Foreign},
-    {"layerDefs", kRowsChosenElsewhere, Need::Foreign},
-    {"time", kRowsChosenElsewhere, Need::Foreign},
-    {"historicMoment", kRowsChosenElsewhere, Need::Foreign},
-};
-constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys, kForeignReplicaKeys);
+constexpr auto kAllReplicaKeys = Joined(kCommonKeys, kReplicaKeys);
 
 constexpr ParameterKey<P> kSyncKeys[] = {
     {kReplicaId, ReadReplicaId},
@@ -276,6 +266,7 @@ constexpr ParameterKey<P> kChangesKeys[] = {
     {"returnHasGeometryUpdates", Plain<&P::returnHasGeometryUpdates>},
     {"fieldsToCompare", Plain<&P::fieldsToCompare>},
     {kReturnAttachments, Plain<&P::returnAttachments>},
+    kOtherKey<P>,
 };
 constexpr auto kAllChangesKeys = Joined(kCommonKeys, kChangesKeys);
 

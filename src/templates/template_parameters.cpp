@@ -33,6 +33,7 @@ bool ReadTags(Parameters& parameters, std::string_view key) {
 constexpr ParameterKey<Parameters> kListKeys[] = {
     {"ids", Ids<&Parameters::ids>},
     {c_outSR, Plain<&Parameters::outSR>},
+    kOtherKey<Parameters>,
 };
 constexpr ParameterKey<Parameters> kQueryKeys[] = {
     {c_layers, Ids<&Parameters::layers>},
@@ -40,18 +41,21 @@ constexpr ParameterKey<Parameters> kQueryKeys[] = {
     {kTags, ReadTags},
     {"returnVisibleTemplatesOnly", Plain<&Parameters::returnVisibleTemplatesOnly>},
     {"restrictTemplatesToReferencedLayers", Plain<&Parameters::restrictTemplatesToReferencedLayers>},
+    kOtherKey<Parameters>,
 };
 constexpr ParameterName kTemplateNames[] = {
     {c_globalId},    {c_name}, {kDefaultTool}, {c_type},     {c_layerId}, {kSubtype},
-    {c_description}, {kTags},  {kVisible},     {kThumbnail}, {c_status},  {kDefinition, kTemplateDefinitionNames}};
+    {c_description}, {kTags},  {kVisible},     {kThumbnail}, {c_status},  {kDefinition, kTemplateDefinitionNames},
+    {kAnyName}};
 constexpr ParameterKey<Parameters> kUpdateKeys[] = {
-    {"sharedTemplates", Plain<&Parameters::sharedTemplates>, Need::Exact, kTemplateNames}};
+    {"sharedTemplates", Plain<&Parameters::sharedTemplates>, Need::Exact, kTemplateNames}, kOtherKey<Parameters>};
 constexpr ParameterKey<Parameters> kUseGlobalIds[] = {{"useGlobalIds", Plain<&Parameters::useGlobalIds>}};
 constexpr auto kAddKeys = Joined(kUpdateKeys, kUseGlobalIds);
 // Clients know the key in two spellings.
 constexpr ParameterKey<Parameters> kDeleteKeys[] = {
     {"globalids", Plain<&Parameters::globalIds>},
     {c_globalIds, Plain<&Parameters::globalIds>},
+    kOtherKey<Parameters>,
 };
 
 [[noreturn]] void FailForValue(IJSONObject* json, std::string_view key) {

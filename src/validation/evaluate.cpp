@@ -71,7 +71,7 @@ void ReadTypes(EvaluateParams& parameters, std::string_view key) {
   }
 }
 
-constexpr ParameterName kSelectionNames[] = {{c_id}, {c_objectIds}, {c_globalIds}};
+constexpr ParameterName kSelectionNames[] = {{c_id}, {c_objectIds}, {c_globalIds}, {kAnyName}};
 
 constexpr ParameterKey<EvaluateParams> kEvaluateKeys[] = {
     {c_gdbVersion, Plain<&EvaluateParams::gdbVersion>, Need::Exact},
@@ -82,6 +82,7 @@ constexpr ParameterKey<EvaluateParams> kEvaluateKeys[] = {
     {"evaluationType", Throwing<ReadTypes>, Need::Required},
     {c_returnEdits, Plain<&EvaluateParams::returnEdits>, Need::Exact},
     {c_async, Plain<&EvaluateParams::async>, Need::Exact},
+    kOtherKey<EvaluateParams>,
 };
 
 // The attribute rules of one request.

@@ -133,13 +133,14 @@ class EntryReader {
   std::vector<String> m_invalid;
 };
 
-constexpr ParameterName kSketchNames[] = {{c_objectId}, {c_geometry, kShapeNames}};
+constexpr ParameterName kSketchNames[] = {{c_objectId}, {c_geometry, kShapeNames}, {kAnyName}};
 constexpr ParameterName kEntryNames[] = {{c_errorType}, {c_errorMessage},           {c_severity},
-                                         {c_objectIds}, {kGeometries, kShapeNames}, {kPairs, kSketchNames}};
+                                         {c_objectIds}, {kGeometries, kShapeNames}, {kPairs, kSketchNames},
+                                         {kAnyName}};
 
 }  // namespace
 
-constinit const ParameterName kErrorNames[] = {{c_id}, {c_errorFeatures, kEntryNames}};
+constinit const ParameterName kErrorNames[] = {{c_id}, {c_errorFeatures, kEntryNames}, {kAnyName}};
 
 bool ReadCategory(WriteErrorsParams& parameters, std::string_view key) {
   return Code<&WriteErrorsParams::category, validationErrorCategories, Case::Ignored, E_UNKNOWN_CATEGORY>(parameters,

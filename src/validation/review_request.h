@@ -21,7 +21,7 @@ struct WriteErrorsParams : EditParameters {
 };
 
 bool ReadCategory(WriteErrorsParams& parameters, std::string_view key);
-extern const ParameterName kErrorNames[2];
+extern const ParameterName kErrorNames[3];
 // After the category, which says what an error is about.
 void ReadErrors(WriteErrorsParams& parameters, std::string_view key);
 

@@ -58,14 +58,16 @@ void ReadErrorFeatures(UpdateErrorsParams& parameters, std::string_view key) {
   }
 }
 
-constexpr ParameterName kErrorFeatureNames[] = {{c_globalId}, {c_attributes}};
-constexpr ParameterName kErrorGroupNames[] = {{c_ruleType}, {c_errorType}, {c_features, kErrorFeatureNames}};
+constexpr ParameterName kErrorFeatureNames[] = {{c_globalId}, {c_attributes}, {kAnyName}};
+constexpr ParameterName kErrorGroupNames[] = {
+    {c_ruleType}, {c_errorType}, {c_features, kErrorFeatureNames}, {kAnyName}};
 
 constexpr ParameterKey<UpdateErrorsParams> kUpdateErrorsKeys[] = {
     {c_gdbVersion, Plain<&UpdateErrorsParams::gdbVersion>, Need::Exact},
     {c_sessionId, Plain<&UpdateErrorsParams::sessionId>, Need::Exact},
     {c_errorFeatures, Throwing<ReadErrorFeatures>, Need::Required, kErrorGroupNames},
     {c_returnEdits, Plain<&UpdateErrorsParams::returnEdits>, Need::Exact},
+    kOtherKey<UpdateErrorsParams>,
 };
 
 ComPtr<ITable> GetTopologyErrorTable(const Operation& operation, ErrorType type) {

@@ -20,6 +20,7 @@ constexpr ParameterKey<WriteErrorsParams> kWriteErrorsKeys[] = {
     {c_sessionId, Plain<&WriteErrorsParams::sessionId>, Need::Exact},
     {c_errors, Throwing<ReadErrors>, Need::Required, kErrorNames},
     {c_returnEdits, Plain<&WriteErrorsParams::returnEdits>, Need::Exact},
+    kOtherKey<WriteErrorsParams>,
 };
 
 // -1 when the map does not show that table.

@@ -27,6 +27,7 @@ namespace {
 constexpr ParameterKey<ConflictsParameters> kConflictsKeys[] = {
     {c_sessionId, Plain<&ConflictsParameters::sessionId>, Need::Exact},
     {c_outSR, Plain<&ConflictsParameters::outSR>, Need::Exact},
+    kOtherKey<ConflictsParameters>,
 };
 
 // [{"layerId", "features": [{"objectId", "note"}]}]. A failure names the inner key.

@@ -33,6 +33,7 @@ constexpr ParameterKey<DifferencesParameters> kKeys[] = {
     {c_layers, Plain<&DifferencesParameters::layers>, Need::Exact},
     {c_async, Plain<&DifferencesParameters::async>, Need::Exact},
     {c_outSR, Plain<&DifferencesParameters::outSR>, Need::Exact},
+    kOtherKey<DifferencesParameters>,
 };
 
 constexpr std::pair<Change, const char*> kKinds[] = {

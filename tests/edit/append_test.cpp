@@ -173,10 +173,9 @@ TEST(Append, ReadsAGeoPackageAndAZippedFolderInAnotherReference) {
   EXPECT_EQ(unnamed.At("error/message"), "Failed to perform append operation.");
   EXPECT_THAT(unnamed.At("error/details"), HasSubstr("sourceTableName"));
 
-  const HttpResult both = served.Append("", "field.zip", ReadWholeFile(archive),
-                                        {{"layers", "[1, 0, 1]"},
-                                         {"truncateExisting", "true"},
-                                         {"layerMappings", R"([{"id": 0, "sourceTableName": "found"},
+  const HttpResult both =
+      served.Append("", "field.zip", ReadWholeFile(archive),
+                    {{"layers", "[1, 0, 1]"}, {"layerMappings", R"([{"id": 0, "sourceTableName": "found"},
       {"id": 1, "sourceTableName": "remarks", "fieldMappings": [{"name": "note", "source": "text"}]}])"}});
   ASSERT_TRUE(Completed(both, 2));
   EXPECT_THAT(Rows(served.sites, "code"), ElementsAre("ab", "O'Hara", "far"));
@@ -458,7 +457,7 @@ TEST(Append, ARefusalOrABrokenSourceChangesNothingNotEvenByTruncation) {
       {"", "a.pbf", wholeBatch, {}, "500", "Failed to perform append operation."},
   };
   for (auto [resource, name, bytes, parameters, code, words] : cases) {
-    parameters.emplace_back("truncateExisting", "true");
+    if (*resource) parameters.emplace_back("truncateExisting", "true");
     const HttpResult job = served.Append(resource, name, bytes, parameters);
     EXPECT_EQ(job.At("status") + job.At("error/code"), Format("Failed%s", code)) << job.body;
     EXPECT_THAT(job.At("error"), HasSubstr(words));
@@ -472,6 +471,7 @@ TEST(Append, IsNotSubmittedWithoutTheCapabilityOrTheLayer) {
   for (const char* resource : {"", "layers/0"}) EXPECT_EQ(editable.Ask(resource, "append").status, 403);
   TestService service(sites.data);
   EXPECT_EQ(service.Ask("layers/9", "append").Error(), "No Table or Layer found with ID: 9.");
+  EXPECT_THAT(service.Ask("", "append", R"({"truncateExisting": true})").Error(), HasSubstr("is not known here"));
   for (const char* key : {"layers", "appendUploadFormat"}) {
     EXPECT_EQ(service.Ask("", "append", Format(R"({"%s": "notes"})", key)).Error(),
               Format("Invalid value for parameter: %s.", key));

@@ -69,9 +69,9 @@ TEST(LayerApplyEdits, AFailureOfTheDatabaseIsNotTheClients) {
   Wells town;
   town.Sql("CREATE TRIGGER broken BEFORE INSERT ON wells BEGIN SELECT broken(); END");
   TestService service(town);
-  for (const char* operation : {"applyEdits", "addFeatures"}) {
-    const Answer failed = service.Ask(
-        "layers/0", operation, Format(R"({"adds": [%1], "features": [%1], "rollbackOnFailure": true})", Well("A")));
+  for (const auto& [operation, key] : {std::pair("applyEdits", "adds"), {"addFeatures", "features"}}) {
+    const Answer failed =
+        service.Ask("layers/0", operation, Format(R"({"%s": [%s], "rollbackOnFailure": true})", key, Well("A")));
     EXPECT_EQ(failed.status, 500) << failed.body;
     EXPECT_THAT(failed.At("error/message"), HasSubstr("no such function"));
   }

@@ -121,9 +121,9 @@ TEST(AttachmentOperations, ReadNoFileOutsideTheUploadFolder) {
   CreateFolder(uploads);
   std::filesystem::create_symlink(secret, uploads / "link");
   for (const path& file : {secret, uploads / "link", uploads / "../secret", uploads / "absent", uploads, path()}) {
-    const String input = InputWithFile(file, R"(, "attachmentId": "1")");
-    for (const auto& [operation, status] : {std::pair{"addAttachment", 400}, {"updateAttachment", 404}}) {
-      const Answer answer = service.Ask("layers/0/features/1", operation, input);
+    for (const auto& [operation, more, status] :
+         {std::tuple{"addAttachment", "", 400}, {"updateAttachment", R"(, "attachmentId": "1")", 404}}) {
+      const Answer answer = service.Ask("layers/0/features/1", operation, InputWithFile(file, more));
       EXPECT_EQ(answer.status, status) << file;
       EXPECT_EQ(answer.Error(), "Attachment file not found.") << file;
     }
@@ -210,13 +210,15 @@ TEST(AttachmentOperations, InASessionNeedItAndAreUndoneWithIt) {
   const auto names = [&] {
     return service.Ask("layers/0/features/1/attachments", "", R"({"gdbVersion": "plan"})").At("attachmentInfos/*/name");
   };
-  const String outside = R"(, "gdbVersion": "plan", "attachmentId": "1", "attachmentIds": "1")";
-  const String inside = Format(R"(%s, "sessionId": "%s")", outside, session);
-  for (const auto& [operation, after] : {std::pair{"addAttachment", "a.txt,c.txt"},
-                                         {"updateAttachment", "c.txt,c.txt"},
-                                         {"deleteAttachments", "c.txt"}}) {
-    EXPECT_EQ(service.Ask("layers/0/features/1", operation, Uploaded(service, "x", outside)).result, E_LOCK_CONFLICT);
-    const Answer answer = service.Ask("layers/0/features/1", operation, Uploaded(service, "x", inside));
+  const auto ask = [&](const char* operation, const String& members) {
+    return service.Ask("layers/0/features/1", operation, Format(R"({%s, "gdbVersion": "plan"})", members));
+  };
+  for (const auto& [operation, id, after] : {std::tuple{"addAttachment", "", "a.txt,c.txt"},
+                                             {"updateAttachment", R"(, "attachmentId": "1")", "c.txt,c.txt"},
+                                             {"deleteAttachments", R"("attachmentIds": "1")", "c.txt"}}) {
+    const String file = Uploaded(service, "x", id), members = *id == '"' ? id : file.substr(1, file.size() - 2);
+    EXPECT_EQ(ask(operation, members).result, E_LOCK_CONFLICT);
+    const Answer answer = ask(operation, Format(R"(%s, "sessionId": "%s")", members, session));
     EXPECT_EQ(names(), after) << answer.body;
   }
   const auto sessions = query<IBranchSessions>(plan);

@@ -107,8 +107,8 @@ TEST(UploadedJson, IsReadFromTheFileAtBothLevels) {
   const std::vector<String> adds(3000, Well(R"(]}\"\\)"));
   const HttpResult layer = town.ApplyUpload("/layers/0", "JSON",
                                             Format("\xEF\xBB\xBF"
-                                                   R"( { "other": {"adds": [{}]},
-      "updates" : [ null, {"attributes": {"object_id": 1, "name": "Older"}} ], "adds":[%s], "deletes": "2" } )",
+                                                   R"( { "updates" : [ null, {"other": {"adds": [{}]},
+      "attributes": {"object_id": 1, "name": "Older"}} ], "adds":[%s], "deletes": "2" } )",
                                                    Join(adds, ",\n")));
   EXPECT_EQ(layer.At("addResults/2999/objectId"), "3002") << layer.body.substr(0, 300);
   EXPECT_THAT(Rows(town.wells, "name", "object_id IN (1, 2, 3002)"), ElementsAre("Older", R"(]}"\)"));
@@ -132,14 +132,23 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
     Parameters form;
     const char* said;
   } refused[] = {
-      {"/layers/0/calculate", calculating({{"globalIds", "{1}"}}), "Rows are chosen by 'where' or 'objectIds'."},
-      {"/layers/0/calculate", calculating({{"resultRecordCount", "1"}}), "It knows no pages."},
+      {"/layers/0/calculate", calculating({{"globalIds", "{1}"}}), "'globalIds' is not known here."},
+      {"/layers/0/calculate", calculating({{"resultRecordCount", "1"}}), "'resultRecordCount' is not known here."},
+      {"/layers/0/calculate", calculating({{"ids", "0"}}), "'ids' is not known here."},
+      {"/layers/0/calculate?ids=1", calculating({}), "'ids' is not known here."},
+      {"/layers/0/calculate?filter=1", {{"f", "json"}}, "'filter' is not known here."},
+      {"/layers/0/calculate?objectid=1", calculating({}), "'objectid' is misspelt"},
+      {"/layers/0/calculate", calculating({{"objectids", ""}}), "'objectids' is misspelt"},
+      {"/layers/0/calculate", calculating({{"objectIds[]", "1"}}), "like 1,2,3; objects are JSON."},
+      {"/layers/0/calculate", calculating({{"objectIds", "1"}, {"objectIds", "2"}}), "like 1,2,3"},
+      {"/layers/0/query", {{"objectIds", "1"}, {"objectIds", "2"}}, "like 1,2,3"},
       {"/layers/0/calculate", calculating({{"objectIds", ""}}), "Leave it out to calculate all rows."},
       {"/layers/0/calculate", calculating({{"objectIds", ""}, {"where", ""}}), "Leave it out"},
       {"/layers/0/calculate", calculating({{"geometry", ""}}), "Leave it out"},
-      {"/layers/0/deleteFeatures", {{"where", "depth = 12"}, {"returnCountOnly", "true"}}, "Ask 'query'"},
-      {"/layers/0/addFeatures", {{"features", "[" + Well("New") + "]"}, {"useGlobalIds", "true"}}, "'applyEdits'"},
-      {"/createReplica", {{"layers", "0"}, {"where", "depth = 12"}}, "Rows are chosen in 'layerQueries'."},
+      {"/layers/0/deleteFeatures", {{"where", "depth = 12"}, {"returnCountOnly", "true"}}, "'returnCountOnly'"},
+      {"/layers/0/addFeatures", {{"features", "[" + Well("New") + "]"}, {"useGlobalIds", "true"}}, "'useGlobalIds'"},
+      {"/createReplica", {{"layers", "0"}, {"where", "depth = 12"}}, "'where' is not known here."},
+      {"/createReplica", {{"layerQueries", R"({"0": {"objectIds": "1"}})"}}, "'objectIds' is not known here."},
       {"/applyEdits", {{"edits", Format(R"([{"id": 0, "features": {"adds": [%s]}}])", Well("New"))}}, "'features'"},
       {"/layers/0/applyEdits",
        {{"adds", R"([{"attributes": {"depth": NaN}}])"}},
@@ -161,6 +170,10 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
                                            {"returnCountOnly", "false"},
                                            {"resultOffset", "0"}});
   EXPECT_EQ(town.client.Post("/layers/0/calculate", harmless).At("updatedFeatureCount"), "1");
+  // A gateway puts its key into the address, and the job that runs later has the request without it.
+  const HttpResult submitted = town.client.Post("/layers/0/applyEdits?apikey=7&outFields=*",
+                                                {{"adds", "[" + Well("New") + "]"}, {"async", "true"}});
+  EXPECT_EQ(town.ResultOf(submitted).At("addResults/0/success"), "true");
   EXPECT_EQ(town.client.Post("/applyEdits", {{"edits", R"([{"id": 0}])"}}).status, 200);
 
   // The reference of a shape that names none, on each road.

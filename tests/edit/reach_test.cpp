@@ -24,7 +24,7 @@ class ReachTest : public testing::Test {
 
 TEST_F(ReachTest, TwoUpdatesOfOneRowTakeEffectInTheirOrder) {
   TestService service(town);
-  const Answer answer = service.Ask("layers/0", "updateFeatures", R"({"returnUpdates": true, "features": [
+  const Answer answer = service.Ask("layers/0", "updateFeatures", R"({"features": [
       {"attributes": {"object_id": 1, "name": "first", "height": 7}}, {"attributes": {"object_id": 1, "name": "second"}}]})");
   EXPECT_EQ(answer.At("updateResults/*/success"), "true,true") << answer.body;
   EXPECT_THAT(Rows(posts, "name, height"), ElementsAre("second|7", "b|2"));

@@ -62,7 +62,7 @@ TEST(Parameters, AreReadAsFormsAndDocumentsSpellThem) {
   EXPECT_EQ(with(R"("ids": [])").ids, std::vector<int64_t>());
   EXPECT_FALSE(with(R"("ids": "null")").ids);
   EXPECT_EQ(with(R"("colour": "BLUE")").colour, 2);
-  EXPECT_EQ(with(R"("detail": "NaN", "unknown": 1, "COLOUR": "")").detail, 7);
+  EXPECT_EQ(with(R"("detail": "NaN", "COLOUR": "")").detail, 7);
 }
 
 TEST(Parameters, AreRefusedByNameInAnyOtherForm) {
@@ -88,11 +88,29 @@ TEST(Parameters, AreRefusedByNameInAnyOtherForm) {
       EXPECT_EQ(info->iid, kRequestErrorId);
     }
   }
-  // Passed over, it would let the operation change something else.
-  Sample misspelt;
-  EXPECT_TRUE(Failed(Read(R"({"Colour": "blue"})", &misspelt)));
-  EXPECT_EQ(misspelt.badKey, "Colour");
-  EXPECT_EQ(TakeErrorInfo().value_or(ErrorInfo()).description, "The name 'Colour' is misspelt: 'colour' is known.");
+}
+
+// Passed over, they would let the operation change something else.
+TEST(Parameters, OfAnyOtherNameAreRefusedWhereTheySaySomething) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"Colour", R"("blue")", "The name 'Colour' is misspelt: 'colour' is known."},
+      {"ID", "1", "The name 'ID' is misspelt: 'id' is known."},
+      {"where", R"("a = 1")", "'where' is not known here. Known are: flag, count,"},
+      {"row", "0", "'row' is not known here."},
+      {"<img src=x onerror=alert(1)>", "1", "'&lt;img"},
+  };
+  for (const auto& [name, value, text] : cases) {
+    Sample read;
+    EXPECT_TRUE(Failed(Read(Format(R"({"%s": %s})", name, value), &read))) << name;
+    EXPECT_EQ(read.badKey, *name == '<' ? "" : name);
+    EXPECT_THAT(TakeErrorInfo().value_or(ErrorInfo()).description, testing::StartsWith(text));
+  }
+  // By habit, or to say no.
+  for (const char* harmless : {R"("f": "json")", R"("_": 1798)", R"("where": "1=1")", R"("rows": [])", R"("where": "")",
+                               R"("returnCountOnly": "0")", R"("truncate": false)", R"("outfields": "*")"}) {
+    Sample read;
+    EXPECT_EQ(Read(Format("{%s}", harmless), &read), S_OK) << harmless;
+  }
 }
 
 }  // namespace

@@ -66,6 +66,7 @@ TEST(SampleCadastre, FollowsItsPlanAndHasNoErrors) {
 
 TEST_F(ParcelServer, RefusesAndChangesNothing) {
   const String both = Format(R"("parcels": %s)", land.List({west, east}));
+  const String clipping = Format(R"("parentParcels": %s, "clippingParcels": [], )", land.List({west}));
   const String mixed =
       Format(R"("parentParcels": [%s, {"id": "%s", "layerId": "0%s"}])", land.Named(west), east.id, land.Layer("tax"));
   const struct {
@@ -95,7 +96,7 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
       // As a script sends it whose record was refused.
       {"merge", Merging(R"("record": null)"), E_INVALIDARG},
       {"merge", Merging(R"("Record": "")"), E_PARAMETER_VALUE},
-      {"clip", Merging(R"("clippingParcels": [], "record": "")"), E_INVALIDARG},
+      {"clip", clipping + R"("record": "")", E_INVALIDARG},
       {"transferParcel",
        Format(R"("transferParcelFeature": %s, "sourceParcelFeatures": [], "targetParcelFeatures": %s,
                                    "record": "null")",
@@ -121,7 +122,7 @@ TEST_F(ParcelServer, RefusesAndChangesNothing) {
       {"merge", Merging(R"("record": "{1234}")"), E_INVALIDARG},
       {"merge", Merging(R"("mergeInto": "west")"), E_PARAMETER_VALUE},
       {"build", R"("buildExtent": "0,0,1")", E_PARAMETER_VALUE},
-      {"clip", Merging(R"("clippingParcels": [], "clippingGeometry": {"type": "Polygon"})"), E_PARAMETER_VALUE},
+      {"clip", clipping + R"("clippingGeometry": {"type": "Polygon"})", E_PARAMETER_VALUE},
       {"reassignFeaturesToRecord",
        Format(R"("sourceRecord": "%s", "targetRecord": "x", "deleteSourceRecord": true)", land.record), E_INVALIDARG},
       {"transferParcel", Format(R"("transferParcelFeature": %s, "targetParcelFeatures": [])", land.Named(east)),
@@ -180,7 +181,8 @@ TEST_F(ParcelServer, EditsAndPreviewsNeedTheRightToEditAndToWriteTheVersion) {
 TEST_F(ParcelServer, CopiesButDoesNotEditWhatAnotherUserShows) {
   land.options.properties = {{"enableOwnershipBasedAccessControl", "true"}};
   EXPECT_EQ(land.Try("merge", Merging()).result, E_ACCESSDENIED);
-  land.Do("duplicateParcels", Merging(Format(R"("parcels": %s, "targetParcelSubtype": -1)", land.List({west}))));
+  land.Do("duplicateParcels", Format(R"("parcels": %s, "targetParcelType": "%s", "targetParcelSubtype": -1)",
+                                     land.List({west}), land.Layer("tax")));
   land.Do("deleteParcels", Format(R"("parcels": %s)", land.List({land.ParcelsNow("tax").back()})));
   EXPECT_THAT(land.ParcelsNow("tax"), SizeIs(2));
 }
@@ -198,30 +200,33 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
                             land.Layer("tax"), land.Layer("lots"), land.Layer("tax_lines"));
   const Guid sealed = land.NewRecord();
   land.Set({sealed, "land_records"}, {{"Name", "sealed"}});
-  const auto intoLots = [&](const ParcelReference& parcel, std::string_view more) {
-    return Format(R"("parcels": %1, "parentParcels": %1, "targetParcelType": "%2", "targetParcelSubtype": -1, %3)",
-                  land.List({parcel}), land.Layer("lots"), more);
+  const auto intoLots = [&](const char* key, const ParcelReference& parcel, std::string_view more) {
+    return Format(R"("%s": %s, "targetParcelType": "%s", "targetParcelSubtype": -1, %s)", key, land.List({parcel}),
+                  land.Layer("lots"), more);
   };
   const struct {
     const char* operation;
     String members;
     const char* words;
   } kCases[] = {
-      {"duplicateParcels", intoLots(west, R"("repeatCount": 1)"), "'owner' is not published"},
-      {"copyLinesToParcelType", intoLots(west, R"("useSourcePolygonAttributes": true)"), "'owner' is not published"},
+      {"duplicateParcels", intoLots("parcels", west, R"("repeatCount": 1)"), "'owner' is not published"},
+      {"copyLinesToParcelType", intoLots("parentParcels", west, R"("useSourcePolygonAttributes": true)"),
+       "'owner' is not published"},
       {"merge",
        Merging(Format(R"("targetParcelType": "%s", "attributeOverrides": {"owner": "me"})", land.Layer("tax_lines"))),
        "'owner' is not published"},
       {"merge", Merging(R"("attributeOverrides": {"Name": "<script>alert(1)</script>"})"), "Name"},
       {"merge", Merging(R"("attributeOverrides": {"shape": null})"), "'shape'"},
-      {"copyLinesToParcelType", intoLots(shop, R"("attributeOverrides": {"deed": "mine"})"), "not editable"},
-      {"copyLinesToParcelType", intoLots(shop, R"("attributeOverrides": {"use": 7})"), "7"},
-      {"duplicateParcels", intoLots(shop, R"("updateField": "use", "repeatCount": 3)"), "3"},
-      {"duplicateParcels", intoLots(shop, R"("updateField": "deed")"), "not editable"},
+      {"copyLinesToParcelType", intoLots("parentParcels", shop, R"("attributeOverrides": {"deed": "mine"})"),
+       "not editable"},
+      {"copyLinesToParcelType", intoLots("parentParcels", shop, R"("attributeOverrides": {"use": 7})"), "7"},
+      {"duplicateParcels", intoLots("parcels", shop, R"("updateField": "use", "repeatCount": 3)"), "3"},
+      {"duplicateParcels", intoLots("parcels", shop, R"("updateField": "deed")"), "not editable"},
       {"duplicateParcels",
-       intoLots(shop, Format(R"("parcelFieldMap": [{"sourceLayerId": "%1", "sourceField": "owner",
+       intoLots("parcels", shop,
+                Format(R"("parcelFieldMap": [{"sourceLayerId": "%1", "sourceField": "owner",
            "targetLayerId": "%1", "targetField": "deed"}])",
-                             land.Layer("lots"))),
+                       land.Layer("lots"))),
        "not editable"},
       {"deleteParcels", Format(R"("parcels": %s)", land.List({large})), "has no feature"},
       {"divide", land.Dividing(large, "ProportionalArea", 2, 0), "has no feature"},
@@ -236,7 +241,8 @@ TEST_F(ParcelServer, IsNoWayRoundTheRulesOfTheLayers) {
     EXPECT_LT(answer.status, 500) << answer.body;
   }
   EXPECT_EQ(land.EverythingNow(), before);
-  land.Do("copyLinesToParcelType", intoLots(west, R"("attributeOverrides": {"use": 2, "surveyed": 1767225600000})"));
+  land.Do("copyLinesToParcelType",
+          intoLots("parentParcels", west, R"("attributeOverrides": {"use": 2, "surveyed": 1767225600000})"));
   EXPECT_THAT(land.Now("lots", "owner, use, surveyed", "IsSeed = 1"), ElementsAre("null|2|2026-01-01 01:00:00"));
 }
 

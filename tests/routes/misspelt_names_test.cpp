@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <regex>
+#include <set>
 
 #include "base/hash.h"
 #include "base/sqlite.h"
@@ -11,8 +12,8 @@
 #include "support/running_program.h"
 #include "xml/namespaces.h"
 
-// Some serialisers write names with a capital first. Where a request changes something, such a name is refused, at any
-// depth, and nothing has been done.
+// Some serialisers write names with a capital first, and some clients invent names. Where a request changes something,
+// these are refused, at any depth, and nothing has been done.
 namespace kelvo::test {
 namespace {
 
@@ -23,7 +24,8 @@ constexpr char kDataOfAllServers[] = R"({"history": "branches", "sharedTemplates
   "tables": [{"name": "wells", "geometry": "Point", "attachments": true}],
   "fabrics": [{"name": "cadastre", "parcelTypes": ["lots"]}]})";
 
-// Requests with all that their readers know. Names of columns are left out, since they may be written in any case.
+// Requests with all that their readers know. Names of columns are left out, since they may be written in any case. An
+// object that begins with ! takes no other names; the others are data, or templates and errors.
 const String kReference = R"({"code": 4326, "currentCode": 4326, "verticalCode": 5773, "definition": "EPSG:4326",
   "tolerance": {"xy": 1, "xyResolution": 1, "z": 1, "zResolution": 1, "m": 1, "mResolution": 1}})";
 const String kShape = Format(R"({"type": "LineString", "coordinates": [[0, 0], [1, 1]], "hasZ": false, "arcs": [1],
@@ -31,18 +33,18 @@ const String kShape = Format(R"({"type": "LineString", "coordinates": [[0, 0], [
               "rotation": 1, "clockwise": true}}],
   "bbox": [0, 0, 1, 1], "crs": {"properties": {"name": "EPSG:4326"}}, "spatialReference": %s})",
                              kReference);
-const String kTransformation = R"({"code": 1, "forward": true, "steps": [{"code": 1, "forward": true}]})";
+const String kTransformation = R"({!"code": 1, "forward": true, "steps": [{!"code": 1, "forward": true}]})";
 const String kFeatures = Format(R"([{"attributes": {}, "geometry": %s}])", kShape);
-const String kRows = Format(R"("geometry": %s, "inSR": %s, "fullText": [{"searchTerms": "a", "sqlExpression": "a",
+const String kRows = Format(R"("geometry": %s, "inSR": %s, "fullText": [{!"searchTerms": "a", "sqlExpression": "a",
   "searchKind": "words", "searchOperator": "or", "onFields": "a"}])",
                             kShape, kReference);
-constexpr char kFiles[] = R"({"adds": [{"globalId": "a", "parentGlobalId": "a", "name": "a", "contentType": "a",
+constexpr char kFiles[] = R"({!"adds": [{"globalId": "a", "parentGlobalId": "a", "name": "a", "contentType": "a",
   "keywords": "a", "exifInfo": "a", "data": "a", "uploadId": "a"}], "updates": [{"globalId": "a"}], "deletes": ["a"]})";
-constexpr char kAssetMaps[] = R"({"adds": [{"globalId": "a", "parentGlobalId": "a", "assetName": "a", "assetHash": "a",
+constexpr char kAssetMaps[] = R"({!"adds": [{"globalId": "a", "parentGlobalId": "a", "assetName": "a", "assetHash": "a",
   "assetType": "a", "assetURL": "a", "conversionStatus": "a", "sourceHash": "a", "flags": 1, "size": 1, "seqNo": 1,
   "complexity": 1}], "updates": [{"globalId": "a"}]})";
-constexpr char kMappings[] = R"("fieldMappings": [{"name": "a", "source": "a"}])";
-constexpr char kParcels[] = R"([{"id": "a", "layerId": "1"}])";
+constexpr char kMappings[] = R"("fieldMappings": [{!"name": "a", "source": "a"}])";
+constexpr char kParcels[] = R"([{!"id": "a", "layerId": "1"}])";
 
 struct Request {
   const char *type, *address;
@@ -51,36 +53,36 @@ struct Request {
 
 const Request kRequests[] = {
     {"Orvane", "/layers/0/addFeatures",
-     Format(R"({"features": %s, "applyEditsOptions": {"utilityNetworkOptions": 1}})", kFeatures)},
+     Format(R"({"features": %s, "applyEditsOptions": {!"utilityNetworkOptions": 1}})", kFeatures)},
     {"Orvane", "/layers/0/updateFeatures", Format(R"({"features": %s})", kFeatures)},
     {"Orvane", "/layers/0/deleteFeatures", Format("{%s}", kRows)},
     {"Orvane", "/layers/0/calculate",
-     Format(R"({%s, "calcExpression": [{"field": "a", "value": 1, "sqlExpression": "a"}]})", kRows)},
+     Format(R"({%s, "calcExpression": [{!"field": "a", "value": 1, "sqlExpression": "a"}]})", kRows)},
     {"Orvane", "/layers/0/applyEdits", Format(R"({"adds": %s})", kFeatures)},
     {"Orvane", "/layers/0/applyEdits", Format(R"({"updates": %s})", kFeatures)},
     {"Orvane", "/layers/0/applyEdits", Format(R"({"attachments": %s, "assetMaps": %s})", kFiles, kAssetMaps)},
     {"Orvane", "/layers/0/applyEdits",
      Format(R"({"datumTransformation": %s,
-                "applyEditsOptions": {"utilityNetworkOptions": 1, "editingOptions": 1}})",
+                "applyEditsOptions": {!"utilityNetworkOptions": 1, "editingOptions": 1}})",
             kTransformation)},
-    {"Orvane", "/applyEdits", Format(R"({"edits": [{"id": 0, "adds": %s}]})", kFeatures)},
-    {"Orvane", "/applyEdits", Format(R"({"edits": [{"id": 0, "updates": %s}]})", kFeatures)},
+    {"Orvane", "/applyEdits", Format(R"({"edits": [{!"id": 0, "adds": %s}]})", kFeatures)},
+    {"Orvane", "/applyEdits", Format(R"({"edits": [{!"id": 0, "updates": %s}]})", kFeatures)},
     {"Orvane", "/applyEdits",
-     Format(R"({"edits": [{"id": 0, "deletes": [1], "attachments": %s, "assetMaps": %s,
-                           "splits": [{"objectId": 1, "geometry": %s}]}]})",
+     Format(R"({"edits": [{!"id": 0, "deletes": [1], "attachments": %s, "assetMaps": %s,
+                           "splits": [{!"objectId": 1, "geometry": %s}]}]})",
             kFiles, kAssetMaps, kShape)},
     {"Orvane", "/applyEdits",
-     R"({"edits": [{"id": 0, "divideGroupedObjects": [{"globalId": "a", "numUnits": [1]}],
-                    "combineGroupedObjects": [{"globalIds": ["a"]}],
-                    "DeleteAssociations": [{"globalId": "a", "associationType": "a", "fromGlobalId": "a",
+     R"({"edits": [{!"id": 0, "divideGroupedObjects": [{!"globalId": "a", "numUnits": [1]}],
+                    "combineGroupedObjects": [{!"globalIds": ["a"]}],
+                    "DeleteAssociations": [{!"globalId": "a", "associationType": "a", "fromGlobalId": "a",
                                             "fromSourceId": 1, "fromTerminalId": 1, "toGlobalId": "a", "toSourceId": 1,
                                             "toTerminalId": 1}]}]})"},
     {"Orvane", "/layers/0/append",
-     Format(R"({%1, "layerMappings": [{"id": 0, "sourceTableName": "a", "sourceId": 1, %1}],
-                "appendSourceInfo": {"coordinateFieldType": "XY", "coordinateFieldName": "a", "longitudeFieldName": "a",
+     Format(R"({%1, "layerMappings": [{!"id": 0, "sourceTableName": "a", "sourceId": 1, %1}],
+                "appendSourceInfo": {!"coordinateFieldType": "XY", "coordinateFieldName": "a", "longitudeFieldName": "a",
                                      "latitudeFieldName": "a", "sourceSR": %2}})",
             kMappings, kReference)},
-    {"Orvane", "/append", Format(R"({"layers": [0], "layerMappings": [{"id": 0, %s}]})", kMappings)},
+    {"Orvane", "/append", Format(R"({"layers": [0], "layerMappings": [{!"id": 0, %s}]})", kMappings)},
     {"Orvane", "/layers/0/uploadAssets", R"({"assets": [{"assetData": "a", "assetUploadId": "a", "assetType": "a"}]})"},
     {"Orvane", "/layers/0/convert3D", R"({"assets": [{"assetHash": "a", "assetName": "a"}]})"},
     {"Orvane", "/sharedTemplates/add",
@@ -91,28 +93,28 @@ const Request kRequests[] = {
      R"({"sharedTemplates": [{"globalId": "a", "name": "a", "defaultTool": "a", "type": "a", "layerId": 0, "subtype": 1,
                               "description": "a", "tags": "a", "visible": true, "thumbnail": "a", "status": "a"}]})"},
     {"Orvane", "/createReplica",
-     Format(R"({"layerQueries": {"0": {"where": "a", "queryOption": "a", "useGeometry": true, "includeRelated": true,
+     Format(R"({"layerQueries": {"0": {!"where": "a", "queryOption": "a", "useGeometry": true, "includeRelated": true,
                                        "fields": "a"}},
                 "geometry": %1, "inSR": %2, "replicaSR": %2, "datumTransformations": [%3],
-                "replicaOptions": {"syncDataOptions": 1, "returnDurableUrl": true, "exportFieldDomainDescription": true,
-                                   "exportDateTimeFormat": "s", "registerExistingData": {"refReplicaId": "a"},
-                                   "registerReplicaForServer": {
+                "replicaOptions": {!"syncDataOptions": 1, "returnDurableUrl": true, "exportFieldDomainDescription": true,
+                                   "exportDateTimeFormat": "s", "registerExistingData": {!"refReplicaId": "a"},
+                                   "registerReplicaForServer": {!
                                        "refReplicaId": "a", "refReplicaServerGen": 1, "refReplicaServerSibGen": 1,
-                                       "refLayerServerGens": [{"id": 0, "serverGen": 1, "serverSibGen": 1}]}}})",
+                                       "refLayerServerGens": [{!"id": 0, "serverGen": 1, "serverSibGen": 1}]}}})",
             kShape, kReference, kTransformation)},
     {"Orvane", "/synchronizeReplica",
-     R"({"syncLayers": [{"id": 0, "syncDirection": "upload", "serverGen": 1, "serverSibGen": 1}]})"},
+     R"({"syncLayers": [{!"id": 0, "syncDirection": "upload", "serverGen": 1, "serverSibGen": 1}]})"},
     {"Orvane", "/synchronizeReplica",
      Format(R"({"replicaID": "$replica", "replicaServerGen": 1, "edits": [
                 {"id": 0, "features": {"adds": %1, "updates": %1, "deleteIds": ["a"]},
                  "attachments": {"adds": [{"globalId": "a", "parentGlobalId": "a", "uploadId": "a"}],
                                  "updates": [{"globalId": "a"}], "deleteIds": ["a"]}}]})",
             kFeatures)},
-    {"VersionManagementServer", "/versions/0/post", R"({"rows": [{"layerId": 0, "objectIds": [1]}]})"},
-    {"VersionManagementServer", "/versions/0/partialPost", R"({"rows": [{"layerId": 0, "objectIds": [1]}]})"},
-    {"VersionManagementServer", "/versions/0/restoreRows", R"({"rows": [{"layerId": 0, "objectIds": [1]}]})"},
+    {"VersionManagementServer", "/versions/0/post", R"({"rows": [{!"layerId": 0, "objectIds": [1]}]})"},
+    {"VersionManagementServer", "/versions/0/partialPost", R"({"rows": [{!"layerId": 0, "objectIds": [1]}]})"},
+    {"VersionManagementServer", "/versions/0/restoreRows", R"({"rows": [{!"layerId": 0, "objectIds": [1]}]})"},
     {"VersionManagementServer", "/versions/0/inspectConflicts",
-     R"({"conflicts": [{"layerId": 0, "features": [{"objectId": 1, "note": "a"}]}]})"},
+     R"({"conflicts": [{!"layerId": 0, "features": [{!"objectId": 1, "note": "a"}]}]})"},
     {"ValidationServer", "/evaluate",
      Format(R"({"evaluationArea": %s, "selection": [{"id": 0, "objectIds": [1], "globalIds": ["a"]}]})", kShape)},
     {"ValidationServer", "/updateErrors",
@@ -127,13 +129,13 @@ const Request kRequests[] = {
     {"ParcelFabricServer", "/clip",
      Format(R"({"parentParcels": %1, "clippingParcels": %1, "clippingGeometry": %2})", kParcels, kShape)},
     {"ParcelFabricServer", "/duplicateParcels",
-     Format(R"({"parcels": %s, "parcelFieldMap": [{"sourceLayerId": "a", "sourceField": "a", "targetLayerId": "a",
+     Format(R"({"parcels": %s, "parcelFieldMap": [{!"sourceLayerId": "a", "sourceField": "a", "targetLayerId": "a",
                                                    "targetField": "a"}]})",
             kParcels)},
     {"ParcelFabricServer", "/createSeeds", Format(R"({"extent": %s})", kShape)},
     {"ParcelFabricServer", "/assignFeaturesToRecord", Format(R"({"parcelFeatures": %s})", kParcels)},
     {"ParcelFabricServer", "/transferParcel",
-     Format(R"({"transferParcelFeature": {"id": "a", "layerId": "1"}, "sourceParcelFeatures": %1,
+     Format(R"({"transferParcelFeature": {!"id": "a", "layerId": "1"}, "sourceParcelFeatures": %1,
                 "targetParcelFeatures": %1})",
             kParcels)},
 };
@@ -224,11 +226,17 @@ class CommitCounter {
 };
 
 TEST_F(MisspeltNames, OfParametersAreRefusedWhereARequestChangesSomething) {
+  const std::set<String> open = {"differences", "conflicts", "evaluate", "updateErrors", "writeErrors"};
   for (const RouteOfServer& route : AllRoutes()) {
     const bool onlyTells = route.operation == "lockInfos" || route.operation == "verify";
     if (onlyTells || (route.callers != "editors" && route.callers != "holders")) continue;
     HttpClient server = Client(route.type.c_str());
     const std::vector<String> known = Split(route.parameters, ",");
+    if (!open.contains(route.operation) && route.path != "sharedTemplates") {
+      const HttpResult answer = server.PostBody(route.Address("0"), R"({"invented": 1})");
+      EXPECT_EQ(answer.status, 400) << route.type << route.Address("0");
+      EXPECT_THAT(answer.body, Names("invented")) << route.type << route.Address("0");
+    }
     for (const String& name : known) {
       String turned = name;
       TurnFirstLetter(turned, 0);
@@ -265,12 +273,17 @@ TEST_F(MisspeltNames, AreRefusedAtAnyDepth) {
   const int64_t before = commits.Count();
   for (const auto& [type, address, body] : kRequests) {
     HttpClient server = Client(type);
-    ForEachMisspelt(Replace(body, "$replica", replica), std::regex(R"re("([A-Za-z]\w*)":)re"),
-                    [&](const String& name, const String& turned) {
-                      const HttpResult answer = server.PostBody(address, turned);
-                      EXPECT_EQ(answer.status, 400) << address << " " << name << answer.body;
-                      EXPECT_THAT(answer.body, Names(name)) << address << turned;
-                    });
+    const auto expectRefusal = [&, address](const String& name, const String& turned) {
+      const HttpResult answer = server.PostBody(address, turned);
+      EXPECT_EQ(answer.status, 400) << address << " " << name << answer.body;
+      EXPECT_THAT(answer.body, Names(name)) << address << turned;
+    };
+    const String marked = Replace(body, "$replica", replica);
+    ForEachMisspelt(Replace(marked, "{!", "{"), std::regex(R"re("([A-Za-z]\w*)":)re"), expectRefusal);
+    for (size_t at = marked.find("{!"); at != String::npos; at = marked.find("{!", at + 1)) {
+      String turned = marked;
+      expectRefusal("invented", Replace(turned.replace(at + 1, 1, R"("invented": 1, )"), "{!", "{"));
+    }
   }
   EXPECT_EQ(commits.Count(), before);
   service.PostBody("/layers/0/addFeatures", R"({"features": [{"attributes": {}}]})");

@@ -97,7 +97,7 @@ TEST(OperationParameters, AreRefusedByNameWhenTheyCannotBeRead) {
     HttpClient server = program.Service("open", route.type);
     for (const String& name : names) {
       if (std::ranges::count(lenient, name) > 0) continue;
-      for (const auto& [value, readable] : {std::pair{R"({"unknown": 1})", kObjects}, {"no such value", kTexts}}) {
+      for (const auto& [value, readable] : {std::pair{R"({"unknown": false})", kObjects}, {"no such value", kTexts}}) {
         if (IsAmong(readable, name)) continue;
         Parameters form = {{"f", "json"}, {"token", "ida"}, {name, value}};
         for (const auto& needed : kNeeded) {

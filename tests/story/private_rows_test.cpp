@@ -125,12 +125,12 @@ class PrivateParcels : public Office {
   }
 
   HttpResult Operate(const String& operation, const Parameters& form) const {
-    return Ask(kParcels, "/" + operation,
-               form + Parameters{{"gdbVersion", "DVN.DEFAULT"},
-                                 {"sessionId", GuidText(NewGuid())},
-                                 {"record", m_record},
-                                 {"targetParcelType", "2"},
-                                 {"targetParcelSubtype", "-1"}});
+    Parameters all =
+        form + Parameters{{"gdbVersion", "DVN.DEFAULT"}, {"sessionId", GuidText(NewGuid())}, {"record", m_record}};
+    const bool copies = operation == "duplicateParcels" || operation == "copyLinesToParcelType";
+    if (copies) all.emplace_back("targetParcelSubtype", "-1");
+    if (copies || operation == "merge") all.emplace_back("targetParcelType", "2");
+    return Ask(kParcels, "/" + operation, all);
   }
 
   std::vector<String> Current() const {
@@ -180,10 +180,12 @@ TEST_F(PrivateParcels, HaveAHiddenFieldThatNoOperationCopiesOrWrites) {
         {"points", Format(R"(["%s"])", NewGuid())}}},
   };
   user = "bob";
-  const Parameters own = {{"parcels", Parcels({1})}, {"parentParcels", Parcels({1, 2})}};
+  const std::map<String, Parameters> own = {{"duplicateParcels", {{"parcels", Parcels({1})}}},
+                                            {"merge", {{"parentParcels", Parcels({1, 2})}}},
+                                            {"mergeParcelPoints", {}}};
   for (const auto& [operation, form] : requests)
-    EXPECT_THAT(Operate(operation, own + form).body, HasSubstr("is not published")) << form[0].second;
-  Done(Operate("duplicateParcels", own + fieldMap("2", "StatedArea", "Name")));
+    EXPECT_THAT(Operate(operation, own.at(operation) + form).body, HasSubstr("is not published")) << form[0].second;
+  Done(Operate("duplicateParcels", own.at("duplicateParcels") + fieldMap("2", "StatedArea", "Name")));
   EXPECT_EQ(Current().size(), 4u);
 }
 

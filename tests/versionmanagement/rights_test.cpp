@@ -43,11 +43,19 @@ TEST_F(Rights, ASessionIdIsOfNoUseToAnotherUser) {
   const KnownVersion plan = Editing();
   SetDepth(plan, 1, 20);
   Service().caller.user = "bob";
-  for (const char* operation :
-       {"startReading", "stopReading", "startEditing", "stopEditing", "deleteForwardEdits", "differences", "reconcile",
-        "conflicts", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
-    const char* more =
-        R"(, "saveEdits": false, "moment": 0, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
+  constexpr char kRows[] = R"(, "rows": [{"layerId": 0, "objectIds": [1]}])";
+  for (const auto& [operation, more] : {std::pair("startReading", ""),
+                                        {"stopReading", ""},
+                                        {"startEditing", ""},
+                                        {"stopEditing", R"(, "saveEdits": false)"},
+                                        {"deleteForwardEdits", R"(, "moment": 0)"},
+                                        {"differences", ""},
+                                        {"reconcile", ""},
+                                        {"conflicts", ""},
+                                        {"inspectConflicts", R"(, "inspectAll": true)"},
+                                        {"restoreRows", kRows},
+                                        {"post", kRows},
+                                        {"partialPost", kRows}}) {
     EXPECT_EQ(InSession(plan, operation, more).result, E_ACCESSDENIED) << operation;
   }
   EXPECT_EQ(TryEdit(plan, R"("deletes": [2])").status, 403);

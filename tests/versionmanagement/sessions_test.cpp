@@ -21,9 +21,13 @@ TEST_F(Sessions, ManyReadOneWritesAndADiscardLeavesTheRowsAsTheyWere) {
   EXPECT_EQ(Depths(plan) + " " + Depths(Default()), "20,10,10 10,10,10");
   EXPECT_EQ(InSession(plan, "stopEditing", R"(, "saveEdits": false)").body, "{}");
   EXPECT_EQ(Depths(plan), "10,10,10");
-  for (const char* operation :
-       {"deleteForwardEdits", "reconcile", "inspectConflicts", "restoreRows", "post", "partialPost"}) {
-    const char* more = R"(, "moment": 1, "inspectAll": true, "rows": [{"layerId": 0, "objectIds": [1]}])";
+  constexpr char kRows[] = R"(, "rows": [{"layerId": 0, "objectIds": [1]}])";
+  for (const auto& [operation, more] : {std::pair("deleteForwardEdits", R"(, "moment": 1)"),
+                                        {"reconcile", ""},
+                                        {"inspectConflicts", R"(, "inspectAll": true)"},
+                                        {"restoreRows", kRows},
+                                        {"post", kRows},
+                                        {"partialPost", kRows}}) {
     EXPECT_EQ(InSession(plan, operation, more).result, E_SESSION_NOT_EDITING) << operation;
   }
   for (const char* session : {kS1, kS2, kS2}) EXPECT_EQ(InSession(plan, "stopReading", "", session).body, "{}");

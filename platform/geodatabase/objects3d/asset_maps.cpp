@@ -116,8 +116,9 @@ void ReplaceMaps(ITable* maps, const String& owner, AssetList* assets) {
 }  // namespace
 
 constinit const ParameterName kAssetMapNames[] = {
-    {c_globalId},         {c_parentGlobalId}, {c_assetName}, {c_assetHash}, {c_assetType}, {c_assetURL},
-    {"conversionStatus"}, {"sourceHash"},     {"flags"},     {c_size},      {"seqNo"},     {"complexity"}};
+    {c_globalId}, {c_parentGlobalId},   {c_assetName},  {c_assetHash}, {c_assetType},
+    {c_assetURL}, {"conversionStatus"}, {"sourceHash"}, {"flags"},     {c_size},
+    {"seqNo"},    {"complexity"},       {kAnyName}};
 
 HRESULT ReadJSON(IJSONObject* json, AssetMapping* mapping, String* failedKey) {
   const auto refuse = [&](const char* key) {

@@ -244,13 +244,13 @@ class Transcoder {
   const Target m_target;
 };
 
-constexpr ParameterName kRelationshipNames[] = {{kRelationshipClass}, {kRelationshipId}, {kTemplate}};
-constexpr ParameterName kPartNames[] = {{kTemplate}, {kDataset}, {c_geometry, kShapeNames}, {kAttributes}};
+constexpr ParameterName kRelationshipNames[] = {{kRelationshipClass}, {kRelationshipId}, {kTemplate}, {kAnyName}};
+constexpr ParameterName kPartNames[] = {{kTemplate}, {kDataset}, {c_geometry, kShapeNames}, {kAttributes}, {kAnyName}};
 
 }  // namespace
 
 constinit const ParameterName kTemplateDefinitionNames[] = {
-    {kAttributes}, {kRelationships, kRelationshipNames}, {kBasePart}, {kParts, kPartNames}};
+    {kAttributes}, {kRelationships, kRelationshipNames}, {kBasePart}, {kParts, kPartNames}, {kAnyName}};
 
 TemplateReferences ReadReferences(const DefinitionContext& context, TemplateType type, IJSONObject* definition) {
   TemplateReferences named;

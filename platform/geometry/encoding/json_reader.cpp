@@ -203,10 +203,10 @@ void ParseNumbers(std::string_view text, Shape* shape) {
   *shape = PointShape({numbers[0], numbers[1]});
 }
 
-constexpr ParameterName kEllipseNames[] = {{"center"}, {"major"}, {"ratio"}, {"rotation"}, {"clockwise"}};
-constexpr ParameterName kCurveNames[] = {{"after"}, {"bezier"}, {"ellipse", kEllipseNames}};
-constexpr ParameterName kCrsPropertyNames[] = {{"name"}};
-constexpr ParameterName kCrsNames[] = {{"properties", kCrsPropertyNames}};
+constexpr ParameterName kEllipseNames[] = {{"center"}, {"major"}, {"ratio"}, {"rotation"}, {"clockwise"}, {kAnyName}};
+constexpr ParameterName kCurveNames[] = {{"after"}, {"bezier"}, {"ellipse", kEllipseNames}, {kAnyName}};
+constexpr ParameterName kCrsPropertyNames[] = {{"name"}, {kAnyName}};
+constexpr ParameterName kCrsNames[] = {{"properties", kCrsPropertyNames}, {kAnyName}};
 
 }  // namespace
 
@@ -217,7 +217,8 @@ constinit const ParameterName kShapeNames[] = {{c_type},
                                                {"curves", kCurveNames},
                                                {"bbox"},
                                                {"crs", kCrsNames},
-                                               {c_spatialReference, kReferenceNames}};
+                                               {c_spatialReference, kReferenceNames},
+                                               {kAnyName}};
 
 Shape ReadShape(IJSONObject* json, GeometryType expected) {
   if (!json) Fail(E_INVALIDARG, "The object is no geometry.");

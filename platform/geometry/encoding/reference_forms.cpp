@@ -74,12 +74,13 @@ void WriteTolerances(const Tolerances& tolerances, JSONWriter* json) {
   json->EndObject();
 }
 
-constexpr ParameterName kToleranceNames[] = {{"xy"}, {"xyResolution"}, {"z"}, {"zResolution"}, {"m"}, {"mResolution"}};
+constexpr ParameterName kToleranceNames[] = {{"xy"}, {"xyResolution"}, {"z"},     {"zResolution"},
+                                             {"m"},  {"mResolution"},  {kAnyName}};
 
 }  // namespace
 
 constinit const ParameterName kReferenceNames[] = {
-    {"code"}, {"currentCode"}, {"verticalCode"}, {"definition"}, {"tolerance", kToleranceNames}};
+    {"code"}, {"currentCode"}, {"verticalCode"}, {"definition"}, {"tolerance", kToleranceNames}, {kAnyName}};
 
 ComPtr<ISpatialReference> ReadReference(const Variant& json) {
   const Variant value = geo::ParseIfDocument(json);

@@ -4,6 +4,7 @@
 
 #include "base/disk_room.h"
 #include "base/large_text.h"
+#include "base/markup.h"
 #include "base/text.h"
 #include "base/url_text.h"
 #include "host/door/accounts.h"
@@ -16,7 +17,7 @@
 namespace kelvo {
 namespace {
 
-constexpr char kToken[] = "token";
+constexpr char kToken[] = "token", kFormat[] = "f";
 // A form sends every field, filled in or not. But parcels replaced without a record are deleted, and a calculation
 // without a selection is for all rows, so these must have been left out: null is refused there.
 constexpr std::string_view kMustTell[] = {c_record, c_objectIds, c_geometry, "time", "fullText"};
@@ -80,7 +81,18 @@ void RequestInput::ReadForm(std::string_view form) {
   }
 }
 
+void RequestInput::LeaveToGateways(const std::function<bool(std::string_view name)>& isKnown) {
+  if (!m_isBodyFilled) return;
+  for (const String& name : m_ofAddress) {
+    if (!isKnown(name)) m_input->Remove(name);
+  }
+}
+
 void RequestInput::ReadBody(HttpRequest& request) {
+  for (const JSONMember& member : m_input->Members()) {
+    if (member.key != kFormat) m_ofAddress.insert(member.key);
+  }
+  m_isBodyFilled = false;
   const std::string_view type = request.Header("Content-Type");
   if (IsMultipart(request)) return ReadParts(request);
   String body = ReadBytes(request);
@@ -115,7 +127,7 @@ void RequestInput::ReadObject(String text) {
   const HRESULT parsed = Guarded([&] { body = ParseJSONInPlace(m_texts.emplace_front(std::move(text)), &m_values); });
   if (Failed(parsed)) Fail(AnswerError(m_refusal, parsed));
   for (auto& [name, node] : body->Members()) {
-    Count();
+    Count(name);
     if (name == kToken) {
       TakeToken(node.Value().AsText());
     } else {
@@ -227,7 +239,7 @@ void RequestInput::TakeToken(String token) {
 }
 
 ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
-  Count();
+  Count(part.name);
   // No operation takes more, and the others would be lost in silence.
   if (m_files) Refuse(400, "A request takes one file. Send each in a request of its own.");
   m_files.emplace(m_host.UploadFolder());
@@ -241,16 +253,21 @@ ComPtr<IStream> RequestInput::BeginFile(const FormPart& part) {
 }
 
 void RequestInput::AddField(std::string_view name, String value) {
-  Count();
+  Count(name);
   if (name.empty()) return;
+  if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");
+  // Libraries write a list as ids[]=1&ids[]=2 or as ids=1&ids=2, and an object as rows[0][id]=1. Passed over, it would
+  // have all rows chosen, and the last value alone another row.
+  const bool isPartOfList =
+      name.find('[') != name.npos || (name == c_objectIds && !value.empty() && m_sent.contains(name));
+  if (isPartOfList) Refuse(400, Format("'%s' is part of a list. %s", EncodeMarkup(name), kSeveralValues));
   if (value.empty()) {
     const bool mustTell = std::ranges::any_of(kMustTell, [&](std::string_view key) { return EqualNoCase(name, key); });
     if (mustTell && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
     return;
   }
-  if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");
   if (name == kToken) return TakeToken(std::move(value));
-  if (!m_sent.emplace(name).second && name != "f") m_repeated = name;
+  if (!m_sent.emplace(name).second && name != kFormat) m_repeated = name;
   if (name == "exifInfo") return m_input->Put(name, value);  // A text, though it looks like a list.
   if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", name));
   const bool mayBeObject = Trim(value).starts_with('{');
@@ -258,8 +275,10 @@ void RequestInput::AddField(std::string_view name, String value) {
   if (mayBeObject) DropForgedFile(name);
 }
 
-void RequestInput::Count() {
+void RequestInput::Count(std::string_view name) {
   if (++m_count > kMostParameters) Refuse(400, "The request has too many parameters.");
+  if (const auto earlier = m_ofAddress.find(name); earlier != m_ofAddress.end()) m_ofAddress.erase(earlier);
+  m_isBodyFilled |= name != kFormat && name != kToken;
 }
 
 void RequestInput::Refuse(int32_t status, std::string_view message) { Fail(AnswerError(m_refusal, status, message)); }

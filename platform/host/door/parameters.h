@@ -1,6 +1,7 @@
 #pragma once
 
 #include <forward_list>
+#include <functional>
 #include <optional>
 #include <set>
 
@@ -15,6 +16,8 @@ namespace kelvo {
 
 inline constexpr char kUploadedFilePath[] = "uploadedFilePath";
 inline constexpr char kClientFileName[] = "clientFileName";
+// For a list that comes as a library spells it.
+inline constexpr char kSeveralValues[] = "Several values stand in one, like 1,2,3; objects are JSON.";
 
 // The parameters of one request as one JSON object. Files that came along go with it. What cannot be read is
 // answered in `refusal`, and the method throws.
@@ -35,6 +38,9 @@ class RequestInput {
   void SpareDisk() { m_sparesDisk = true; }
   // A form of either kind, or a JSON object.
   void ReadBody(HttpRequest& request);
+  // An edit refuses names that are not known, but gateways put keys of their own into the address. So what only the
+  // address has is left out if it is not known, where the body has parameters.
+  void LeaveToGateways(const std::function<bool(std::string_view name)>& isKnown);
   // The body as it is.
   String ReadBytes(HttpRequest& request);
 
@@ -57,7 +63,7 @@ class RequestInput {
   void TakeToken(String token);
   ComPtr<IStream> BeginFile(const FormPart& part);
   void AddField(std::string_view name, String value);
-  void Count();
+  void Count(std::string_view name);
   [[noreturn]] void Refuse(int32_t status, std::string_view message);
   [[noreturn]] void RefuseBroken();
   [[noreturn]] void RefuseForRoom();
@@ -70,6 +76,9 @@ class RequestInput {
   size_t m_values = 0;
   ComPtr<IJSONObject> m_input = MakeJSONObject();
   String m_token;
+  // The names that the address has and the body has not, and whether that has parameters at all.
+  std::set<String, std::less<>> m_ofAddress;
+  bool m_isBodyFilled = false;
   // The names that the form at hand has filled in so far.
   std::set<String, std::less<>> m_sent;
   String m_repeated;

@@ -122,13 +122,17 @@ void Visit::CallRest(Path path) {
   const String format = askedFormat.value_or("json");
   const ComPtr<IJSONObject> properties = RequestProperties();
   if (!askedFormat) properties->Put("defaultFormat", true);
-  const String input = m_parameters.TakeInput(m_request);
-
-  const RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", input, format, properties};
+  RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", {}, format, properties};
   m_changes = isUpload ? hasOperation : m_container.Changes(m_service->name, type, request);
+  if (m_changes) {
+    m_parameters.LeaveToGateways(
+        [&](std::string_view name) { return m_container.KnowsParameter(m_service->name, type, name); });
+  }
+  const String input = m_parameters.TakeInput(m_request);
+  request.input = input;
   if (m_changes && MayOnlyRead()) RefuseEdit();
   if (const String& name = m_parameters.Repeated(); m_changes && !name.empty()) {
-    Refuse(400, Format("The parameter '%s' comes more than once. Several values stand in one, like 1,2,3.", name));
+    Refuse(400, Format("The parameter '%s' comes more than once. %s", name, kSeveralValues));
   }
   if (isUpload) return CallUploads(type, request);
   m_hasReachedService = true;

@@ -28,8 +28,9 @@ void AddAttachments2(const GraphicFeatureLayer& layer, IJSONArray* adds, const E
                      EditOutcome& outcome);
 void UpdateAttachments2(const GraphicFeatureLayer& layer, IJSONArray* updates, const EditOptions& options,
                         EditOutcome& outcome);
-inline constexpr ParameterName kAttachmentNames[] = {{c_globalId}, {c_parentGlobalId}, {"name"}, {"contentType"},
-                                                     {"keywords"}, {"exifInfo"},       {"data"}, {"uploadId"}};
+inline constexpr ParameterName kAttachmentNames[] = {{c_globalId},    {c_parentGlobalId}, {"name"},
+                                                     {"contentType"}, {"keywords"},       {"exifInfo"},
+                                                     {"data"},        {"uploadId"},       {kAnyName}};
 void DeleteAttachmentsByGlobalIDs(const GraphicFeatureLayer& layer, std::span<const String> globalIds,
                                   const EditOptions& options, EditOutcome& outcome);
 

@@ -228,11 +228,11 @@ void WriteAttachmentEdits(IAttachments* attachments, ITable* table, IJSONObject*
 }
 
 constexpr ParameterName kFeatureEditNames[] = {
-    {c_adds, kFeatureNames}, {c_updates, kFeatureNames}, {"deleteIds"}, {"deletes"}};
+    {c_adds, kFeatureNames}, {c_updates, kFeatureNames}, {"deleteIds"}, {"deletes"}, {kAnyName}};
 constexpr ParameterName kAttachmentEditNames[] = {
-    {c_adds, kAttachmentNames}, {c_updates, kAttachmentNames}, {"deleteIds"}, {"deletes"}};
+    {c_adds, kAttachmentNames}, {c_updates, kAttachmentNames}, {"deleteIds"}, {"deletes"}, {kAnyName}};
 constexpr ParameterName kLayerEditNames[] = {
-    {c_id}, {c_features, kFeatureEditNames}, {replica_keys::kAttachments, kAttachmentEditNames}};
+    {c_id}, {c_features, kFeatureEditNames}, {replica_keys::kAttachments, kAttachmentEditNames}, {kAnyName}};
 
 // What is wrong with the edits of one table; empty for nothing.
 String FlawOfTable(IJSONObject* edits) {
@@ -333,7 +333,7 @@ class UploadWriter {
 void CheckUploadedEdits(std::span<const SyncLayer> layers, IJSONArray* edits) {
   for (int32_t i = 0; i < edits->Count(); ++i) {
     ComPtr<IJSONObject> element;
-    if (edits->Get(i, &element)) RefuseMisspelt(element, kLayerEditNames);
+    if (edits->Get(i, &element)) CheckNames(element, kLayerEditNames);
     if (const String flaw = FlawOfLayer(layers, element); !flaw.empty()) {
       FailWithDetail(RefuseParameter(E_PARAMETER_VALUE, replica_keys::kEdits), flaw);
     }
