@@ -214,6 +214,9 @@ TEST(SavedOver, ARowIsTheSameInWhateverFormatItComes) {
   }
   const std::vector<String> ids = Rows(data.Open("parks"), "object_id, global_id");
   const std::vector<String> formats[] = {{"GeoJSON", "geojson", "-lco", "RFC7946=YES"},
+                                         {"GeoJSON", "geojson", "-sql",
+                                          "SELECT name, note, width, slope, opened || 'T00:00:00+02:00' AS opened, "
+                                          "seen, shape FROM parks"},
                                          {"CSV", "csv", "-lco", "GEOMETRY=AS_WKT"},
                                          {"MapInfo File", "tab"},
                                          {"FlatGeobuf", "fgb"},

@@ -559,17 +559,18 @@ std::vector<MissingColumn> FindMissingColumns(HistoryState& state, const Dataset
 }
 
 String ValueFor(const Field& field, std::string_view column) {
-  const char* form = field.type == FieldType::Date       ? "%Y-%m-%dT%H:%M:%fZ"
-                     : field.type == FieldType::DateOnly ? "%Y-%m-%d"
-                                                         : nullptr;
-  if (!form) return String(column);
-  // Some formats give each day a time.
-  const String orMidnight =
-      field.type == FieldType::DateOnly ? " OR " + String(column) + " LIKE '____-__-__T00:00:00%'" : "";
+  // Some formats give each day a time: midnight, which may be that of another zone.
+  if (field.type == FieldType::DateOnly) {
+    return Fill(
+        "iif($column LIKE '____/__/__%' OR $column LIKE '____-__-__T00:00:00%', "
+        "coalesce(date(replace(substr($column, 1, 10), '/', '-')), $column), $column)",
+        {{"column", column}});
+  }
+  if (field.type != FieldType::Date) return String(column);
   return Fill(
-      "iif($column LIKE '____/__/__%'$orMidnight, coalesce(strftime('$form', replace($column, '/', '-') || "
+      "iif($column LIKE '____/__/__%', coalesce(strftime('%Y-%m-%dT%H:%M:%fZ', replace($column, '/', '-') || "
       "iif($column GLOB '*:*[-+][0-9][0-9]', ':00', '')), $column), $column)",
-      {{"column", column}, {"form", form}, {"orMidnight", orMidnight}});
+      {{"column", column}});
 }
 
 void CopyAhead(HistoryState& state, const DatasetEntry& entry) {
