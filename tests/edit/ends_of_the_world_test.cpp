@@ -102,6 +102,16 @@ TEST(EndsOfTheWorld, WhatHasNoPlaceIsRefused) {
   }
 }
 
+// Rounding puts its last vertex beside the map.
+TEST(EndsOfTheWorld, AnAreaMayEndOnTheBentSideOfAMap) {
+  Places mollweide(54009);
+  const char* const island = R"({"type": "Polygon", "spatialReference": 54009, "coordinates": [[
+      [17000000, -100000], [18040095.696147293, 0], [17000000, 100000], [17000000, -100000]]]})";
+  const Answer added = mollweide.Edit(2, "addFeatures", island);
+  EXPECT_EQ(added.At("addResults/0/success"), "true") << added.body;
+  EXPECT_EQ(mollweide.Count(2, "179,-1,180,1"), "1");
+}
+
 TEST(EndsOfTheWorld, WhatIsStoredBeyondThemStaysAsItIs) {
   Places places(kDegrees);
   const ComPtr<ITable> trees = places.data.Open("trees");

@@ -77,19 +77,20 @@ bool HasPlace(const Vertex& vertex, const WorldSpan& world) {
                           vertex.y < world.south - turn * 1e-9 || vertex.y > world.north + turn * 1e-9);
 }
 
-bool HasDegrees(Shape places, const Projector& toDegrees) {
-  places.type = GeometryType::Multipoint;
-  places.arcs.clear();
-  return toDegrees.Apply(&places);
-}
-
-// What no map could show. The corners of its box save a large shape the way of each vertex.
+// What no map could show.
 bool LiesOnEarth(const Shape& shape, ISpatialReference* reference, const ShapeColumn& column) {
   // What comes from another reference finds its place or is refused when it is stored.
   if (!SameReference(reference, column.table->Entry()->reference)) return true;
   const Projector* const toDegrees = column.ToDegrees();
-  return !toDegrees || (shape.VertexCount() > 5 && HasDegrees(PolygonShape(shape.Bounds()), *toDegrees)) ||
-         HasDegrees(shape, *toDegrees);
+  if (!toDegrees) return true;
+  // The corners of its box save a large shape the way of each vertex.
+  Shape places = shape.VertexCount() > 5 ? PolygonShape(shape.Bounds()) : shape;
+  places.type = GeometryType::Multipoint;
+  places.arcs.clear();
+  if (toDegrees->Apply(&places)) return true;
+  // Rounding puts vertices on the side of a world map beside it, which a whole line or area bears.
+  places = shape;
+  return toDegrees->Apply(&places);
 }
 
 [[noreturn]] void RefusePlace(ISpatialReference* reference) {
