@@ -117,16 +117,19 @@ Offer ForShapes(const path& file, std::string_view shapes, const std::vector<pat
           encoding == "CP1252" ? "CP1252 is Western Europe's; Poland has CP1250, Japan CP932." : ""};
 }
 
-// Also its table alone.
+// Also by its table, with which GDAL opens the shapes beside it.
 Offer ForShapefile(const path& file) {
-  const bool hasShapes = EqualNoCase(file.extension().native(), ".shp");
+  const std::vector<path> parts = ListFolder(file.parent_path());
+  const auto shapes = std::ranges::find_if(parts, [&](const path& part) {
+    return part.stem() == file.stem() && EqualNoCase(part.extension().native(), ".shp");
+  });
   const auto read = [](const path& part, const auto& take) {
     const ComPtr<IStream> stream = OpenFile(part.native());
     std::array<char, 64 << 10> piece;
     for (uint32_t size = 1; size > 0; take(std::string_view(piece.data(), size)))
       ThrowIfFailed(stream->Read(piece.data(), piece.size(), &size));
   };
-  return ForShapes(file, hasShapes ? ReadBeginning(file) : "", ListFolder(file.parent_path()), read, file, Typed(file));
+  return ForShapes(file, shapes == parts.end() ? "" : ReadBeginning(*shapes), parts, read, file, Typed(file));
 }
 
 Offer ForArchive(const path& file) {

@@ -128,8 +128,9 @@ TEST_F(ForeignData, AreasOfSeveralPartsComeAndGo) {
   const path archive = folder.Path() / "packed.zip";
   Gdal({"sh", "-c", "cd \"$0\" && python3 -m zipfile -c packed.zip 'old town'", folder.Path()});
 
-  for (const path& source : {json, shapes, archive}) {
+  for (const path& source : {json, shapes, path(shapes).replace_extension("dbf"), archive}) {
     const path made = Convert(source);
+    EXPECT_EQ(GdalComplaints(made), "") << source;
     const RunningProgram program({made});
     HttpClient layer = program.Service(made.stem().native());
     const String island = layer.Get("/0/query?where=type='b'").At("features/0");
