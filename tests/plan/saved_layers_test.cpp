@@ -5,6 +5,7 @@
 #include "geodatabase/edits.h"
 #include "geodatabase/following.h"
 #include "geodatabase/history.h"
+#include "geodatabase/store/other_writers.h"
 #include "geodatabase/store/write_turn.h"
 #include "support/gdal.h"
 #include "support/plans.h"
@@ -133,6 +134,11 @@ TEST(SavedLayers, AreShownAsTheyAreWhereTheyCannotBeTakenIn) {
   EXPECT_ANY_THROW(data->CheckIsWhole("lots"));
   FollowOthers(data.Get());
   EXPECT_THAT(Rows(data.Open("lots"), "name"), ElementsAre("Lot 2", "Lot 3", "Lot 4"));
+  // Another file has kept the service for minutes.
+  ForgetMaking(data.Path(), data.Open("lots")->Id());
+  LetRest(data.Path());
+  FollowOthers(data.Get());
+  EXPECT_NO_THROW(data->CheckIsWhole("lots"));
   EXPECT_ANY_THROW(Insert(data.Open("lots"), {}));
   data.Sql("DROP TRIGGER full");
   FollowOthers(data.Get());

@@ -340,11 +340,13 @@ void Store::FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch) noexc
   if (!m_hasNews || !canWrite || m_options.alone || m_options.untrusted) return;
   KeepingErrorInfo([&] {
     const int64_t newest = QueryNumber(m_connection, "SELECT last_moment FROM kelvo_geodatabase");
-    if (std::pair(newest, m_catalogue->schemaCookie) == m_vainNews) return;
     std::vector<int32_t> finished;
     for (const DatasetEntry* entry : FindRemadeTables()) {
       if (m_takesTablesIn && IsTableFinished(*this, *entry)) finished.push_back(entry->id);
     }
+    // A table that was finished since is news, too.
+    const auto wasTried = [&](int32_t id) { return WasTriedInVain(m_options.file, id, m_catalogue->schemaCookie); };
+    if (std::pair(newest, m_catalogue->schemaCookie) == m_vainNews && std::ranges::all_of(finished, wasTried)) return;
     const auto showAsTheyAre = [&] {
       for (const int32_t id : finished) NoteVainAttempt(m_options.file, id, m_catalogue->schemaCookie);
     };
