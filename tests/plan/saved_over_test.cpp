@@ -223,6 +223,8 @@ TEST(SavedOver, ARowIsTheSameInWhateverFormatItComes) {
                                          {"GPKG", "gpkg", "-dim", "XYZ"},
                                          {"ESRI Shapefile", "shp"}};
   for (const std::vector<String>& format : formats) {
+    // A shapefile gets the day that is written there, not that of UTC.
+    if (format[1] == "shp") data.Sql("UPDATE parks SET seen = '2024-05-03T00:00:00+02:00' WHERE object_id = 2");
     const path next = data.Folder() / ("next." + format[1]);
     const char* const rows = "SELECT name, note, width, slope, opened, seen, shape FROM parks ORDER BY width DESC";
     std::vector<String> command{"ogr2ogr", "-f", format[0], "-sql", rows, next, data.Path()};

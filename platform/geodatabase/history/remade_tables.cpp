@@ -411,8 +411,8 @@ class TableCopy {
     for (const Column& column : m_columns) {
       const int position = m_info.fields.Find(column.before);
       if (column.before.empty() || m_info.IsFilled(position) || !HasImages(column.name)) continue;
-      // A shapefile knows days alone.
-      const char* const form = column.lacksTimes ? ", date(%s)" : ", %s";
+      // A shapefile knows days alone, as they are written, whatever the zone.
+      const char* const form = column.lacksTimes ? ", substr(%s, 1, 10)" : ", %s";
       common.images += Format(form, "h." + QuoteName("c_" + column.name));
       common.values += Format(form, column.value);
       common.forms.emplace_back(m_info.fields[position].type);
