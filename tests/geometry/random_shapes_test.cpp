@@ -375,7 +375,9 @@ TEST(RandomShapes, ALongShapeIsTheSameWithinEachBox) {
       const Envelope box{x, y, x + pick(0.1, 20), y + pick(0.1, 20), whole.reference};
       const Shape near = area.Around(box), nearLine = line.Around(box), window = PolygonShape(box);
       SCOPED_TRACE(TextOf(window) + " of " + TextOf(near));
-      const Shape expected = Intersect(whole, window, kAreaDimension), found = Intersect(near, window, kAreaDimension);
+      Shape expected = Intersect(whole, window, kAreaDimension), found = Intersect(near, window, kAreaDimension);
+      // Where their arcs differ by micrometres, those of the strip between them would bulge.
+      for (Shape* piece : {&expected, &found}) Densify(piece, 0, 0.0001);
       EXPECT_NEAR(Area(Difference(expected, found)) + Area(Difference(found, expected)), 0, 0.01);
       const Shape lines = Intersect(boundary, window, kLineDimension);
       EXPECT_NEAR(Length(lines), Length(Intersect(nearLine, window, kLineDimension)), 0.001);
