@@ -108,9 +108,9 @@ bool Container::Changes(std::string_view service, std::string_view type, const R
   return running && running->Changes(type, request);
 }
 
-bool Container::KnowsParameter(std::string_view service, std::string_view type, std::string_view name) const {
+bool Container::KnowsParameter(std::string_view service, std::string_view name) const {
   const std::shared_ptr<RunningService> running = Find(service);
-  return running && running->KnowsParameter(type, name);
+  return running && running->KnowsParameter(name);
 }
 
 std::shared_ptr<RunningService> Container::Find(std::string_view name) const {

@@ -116,7 +116,7 @@ void RunningService::Survey(ServiceInstance& instance, const String& type) {
                       : callers == "holders" ? WorkKind::holding
                                              : WorkKind::reading,
                       std::ranges::count(parameters, kPictureWidth) > 0});
-    m_parameters[type].insert(parameters.begin(), parameters.end());
+    m_parameters.insert(parameters.begin(), parameters.end());
   }
 }
 
@@ -149,11 +149,10 @@ bool RunningService::Changes(std::string_view type, const RestRequest& request) 
   return route && route->kind != WorkKind::reading;
 }
 
-bool RunningService::KnowsParameter(std::string_view type, std::string_view name) const {
-  const auto parameters = m_parameters.find(type);
+bool RunningService::KnowsParameter(std::string_view name) const {
   // A slip is there to be refused.
   const auto isMeant = [&](const String& known) { return known == name || IsMisspelt(known, name); };
-  return parameters == m_parameters.end() || std::ranges::any_of(parameters->second, isMeant);
+  return std::ranges::any_of(m_parameters, isMeant);
 }
 
 template <class Work>

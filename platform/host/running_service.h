@@ -21,7 +21,7 @@ class RunningService {
   const ServiceStatus& Status() const { return m_status; }
   bool EndsInOperation(std::string_view type, std::span<const String> path) const;
   bool Changes(std::string_view type, const RestRequest& request) const;
-  bool KnowsParameter(std::string_view type, std::string_view name) const;
+  bool KnowsParameter(std::string_view name) const;
 
   RestResponse Handle(std::string_view type, const RestRequest& request, IPropertySet* environment,
                       const HasLeft& hasLeft);
@@ -51,8 +51,8 @@ class RunningService {
 
   const HostConfiguration& m_host;
   ServiceStatus m_status;
-  std::map<String, std::vector<Route>, NoCaseLess> m_routes;    // Of the types that answer.
-  std::map<String, std::set<String>, NoCaseLess> m_parameters;  // The same, of all operations.
+  std::map<String, std::vector<Route>, NoCaseLess> m_routes;  // Of the types that answer.
+  std::set<String> m_parameters;                              // Of all their operations.
   bool m_isStarted = false;
   WorkerPool m_pool;
   std::unique_ptr<WebhookDelivery> m_webhooks;  // null where nobody listens

@@ -66,6 +66,9 @@ TEST(VersionProgram, RunsOperationsAsJobsInTheCallersSession) {
               StartsWith(R"({"hasConflicts":false,"moment":)"));
   EXPECT_EQ(Join(Rows(wells, "name"), ","), "two");
   EXPECT_THAT(Await(ask("reconcile")).body, HasSubstr(R"("didPost":false,"status":"Completed")"));
+  // A gateway may put its names into the address, but these rows were chosen there: all others would be posted, too.
+  EXPECT_THAT(server.Post(version + "/post?apikey=7&objectIds=1", {{"sessionId", session}}).body,
+              HasSubstr("'objectIds' is not known here."));
   EXPECT_EQ(Await(ask("post")).At("status"), "Completed");
   EXPECT_EQ(Join(Rows(wells, "name"), ","), "one,two");
 }

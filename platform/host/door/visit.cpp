@@ -126,7 +126,7 @@ void Visit::CallRest(Path path) {
   m_changes = isUpload ? hasOperation : m_container.Changes(m_service->name, type, request);
   if (m_changes) {
     m_parameters.LeaveToGateways(
-        [&](std::string_view name) { return m_container.KnowsParameter(m_service->name, type, name); });
+        [&](std::string_view name) { return m_container.KnowsParameter(m_service->name, name); });
   }
   const String input = m_parameters.TakeInput(m_request);
   request.input = input;
