@@ -148,6 +148,7 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
       {"/layers/0/deleteFeatures", {{"where", "depth = 12"}, {"returnCountOnly", "true"}}, "'returnCountOnly'"},
       {"/layers/0/addFeatures", {{"features", "[" + Well("New") + "]"}, {"useGlobalIds", "true"}}, "'useGlobalIds'"},
       {"/createReplica", {{"layers", "0"}, {"where", "depth = 12"}}, "'where' is not known here."},
+      {"/createReplica", {{"layers", "0"}, {"outFields", "name"}}, "'outFields' is not known here"},
       {"/createReplica", {{"layerQueries", R"({"0": {"objectIds": "1"}})"}}, "'objectIds' is not known here."},
       {"/applyEdits", {{"edits", Format(R"([{"id": 0, "features": {"adds": [%s]}}])", Well("New"))}}, "'features'"},
       {"/layers/0/applyEdits",

@@ -40,6 +40,11 @@ void ReadRequest(ReplicaRequest& request) {
     Fail(request.reporter.RefuseWithStatus(
         400, "'gdbVersion' is not supported: replicas and extracts are taken from the published version."));
   }
+  // Harmless elsewhere; here all fields would be handed out.
+  String fields;
+  if (TakeListed(parameters.input, "outFields", &fields) && !fields.empty() && Trim(fields) != "*") {
+    Fail(request.reporter.RefuseWithStatus(400, "'outFields' is not known here: 'layerQueries' has the fields."));
+  }
 
   const SyncDataOptions offered(static_cast<uint64_t>(service.info.syncDataOptions));
   const SyncDataOptions asked(static_cast<uint64_t>(parameters.syncDataOptions));
