@@ -319,6 +319,8 @@ TEST_F(RowEditingTest, CountExtentAndLastEditFollowWhatIsSaved) {
   Insert(wells, {{"shape", Point(3, 4)}});
   work->Stop(true);
   const Date inserted = wells->GetLastEdit();
+  // As GDAL rounds it.
+  town.Sql("UPDATE gpkg_contents SET min_x = 0.9999999999999999, min_y = 1.9999999999999998");
   Delete(wells, 1);
   EXPECT_GT(wells->GetLastEdit(), inserted);
   EXPECT_EQ(wells->EstimateCount(), 1);

@@ -115,9 +115,9 @@ void ClassEdits::WriteContents(const DatasetEntry& entry, const Change& change, 
 // Else one misplaced row would widen every map for ever. Without an index each such edit would read all shapes.
 bool ClassEdits::HasLostBorder(const DatasetEntry& entry, const Envelope& gone) {
   if (gone.IsEmpty() || entry.spatialIndex.empty() || m_store.IsInMaking(entry.id)) return false;
-  const Envelope recorded = ReadExtent(entry);
-  return gone.xMin <= recorded.xMin || gone.yMin <= recorded.yMin || gone.xMax >= recorded.xMax ||
-         gone.yMax >= recorded.yMax;
+  // GDAL records it a hair wider than the rows.
+  const Envelope inside = ReadExtent(entry).Widened(-TolerancesOf(entry.reference).xy);
+  return !inside.Contains(gone);
 }
 
 void ClassEdits::WriteClassState(const DatasetEntry& entry, const Change& change, Moment moment) {
