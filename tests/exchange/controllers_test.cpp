@@ -418,25 +418,48 @@ TEST(ControllersOffline, AssociationsKeepTheUnitsThatTheirRowsHadInTheCopy) {
   EXPECT_THAT(copy.Rows("SELECT FEATUREGLOBALID FROM water_subnetworks"), ElementsAre(Id(4)));
 }
 
-TEST(ControllersOffline, WhatTheOfficeConnectsKeepsItsUnitsThoughACopyDividesTheRow) {
+TEST(ControllersOffline, WhatIsConnectedKeepsItsUnitsThoughACopyDividesOrCombinesTheRow) {
   const Waterworks data;
-  Insert(data.Open("valves"), {{"global_id", Id(4)}, {"shape", Point(4, 1)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 4}});
+  const auto addValve = [&](int id, int first, int last) {
+    Insert(data.Open("valves"),
+           {{"global_id", Id(id)}, {"shape", Point(4, 1)}, {"FIRSTUNIT", first}, {"LASTUNIT", last}});
+  };
+  addValve(4, 1, 4);
+  addValve(5, 5, 6);
+  addValve(6, 7, 9);
+  const auto connect = [&](int valve, const Variant& first, const Variant& last) {
+    Insert(data.Open("water_associations"), {{"ASSOCIATIONTYPE", 1},
+                                             {"FROMNETWORKSOURCEID", 1},
+                                             {"FROMGLOBALID", Id(valve)},
+                                             {"FROMFIRSTUNIT", first},
+                                             {"FROMLASTUNIT", last},
+                                             {"TONETWORKSOURCEID", 2},
+                                             {"TOGLOBALID", Id(2)}});
+  };
+  connect(4, 1, 3);
   SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
   FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
-  Insert(data.Open("water_associations"), {{"ASSOCIATIONTYPE", 1},
-                                           {"FROMNETWORKSOURCEID", 1},
-                                           {"FROMGLOBALID", Id(4)},
-                                           {"TONETWORKSOURCEID", 2},
-                                           {"TOGLOBALID", Id(2)}});
-  copy.Run(Format(R"(INSERT INTO valves(shape, FIRSTUNIT, LASTUNIT) SELECT shape, 2, 4 FROM valves WHERE global_id = %1;
-      UPDATE valves SET LASTUNIT = 1 WHERE global_id = %1;)",
-                  Quoted(4)));
+  // By the office, meanwhile.
+  connect(4, {}, {});
+  connect(6, {}, {});
+
+  // As the copy's own service does it, which shares out what the copy has.
+  copy.Run(Format(
+      R"(INSERT INTO valves(global_id, shape, FIRSTUNIT, LASTUNIT) SELECT %2, shape, 2, 4 FROM valves WHERE global_id = %1;
+      UPDATE valves SET LASTUNIT = 1 WHERE global_id = %1;
+      INSERT INTO water_associations(ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT,
+        TONETWORKSOURCEID, TOGLOBALID) VALUES(1, 1, %2, 2, 3, 2, %3);
+      UPDATE water_associations SET FROMLASTUNIT = 1 WHERE FROMGLOBALID = %1;
+      UPDATE valves SET LASTUNIT = 9 WHERE global_id = %4;
+      DELETE FROM valves WHERE global_id = %5;)",
+      Quoted(4), Quoted(7), Quoted(2), Quoted(5), Quoted(6)));
   ASSERT_THAT(service.Synchronize(copy), IsEmpty());
   const String connected =
-      "SELECT v.LASTUNIT FROM valves v, water_associations WHERE FROMGLOBALID = v.global_id "
-      "AND v.LASTUNIT > 0 ORDER BY 1";
-  EXPECT_THAT(data.Sql(connected), ElementsAre("1", "4"));
-  EXPECT_THAT(copy.Rows(connected), ElementsAre("1", "4"));
+      "SELECT FROMGLOBALID, FROMFIRSTUNIT, FROMLASTUNIT FROM water_associations WHERE FROMGLOBALID <> " + Quoted(1);
+  const auto areRight = ::testing::UnorderedElementsAre(Id(4) + "|1|1", Id(7) + "|2|3", Id(4) + "|null|null",
+                                                        Id(7) + "|null|null", Id(5) + "|7|9");
+  EXPECT_THAT(data.Sql(connected), areRight);
+  EXPECT_THAT(copy.Rows(connected), areRight);
 }
 
 TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {

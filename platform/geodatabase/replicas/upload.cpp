@@ -6,6 +6,7 @@
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
 #include "geodatabase/each_row.h"
+#include "geodatabase/feature_mentions.h"
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/history/part_links.h"
 #include "geodatabase/history/unique_keys.h"
@@ -94,8 +95,17 @@ class TableUpload {
       if (const auto known = m_newIds.find(row.globalId); kind == Change::Update && known != m_newIds.end()) {
         row.former = std::exchange(row.globalId, known->second);
       }
-      TakeOrWait(row, kind);
+      if (kind == Change::Update && LosesUnits(row)) {
+        m_divided.push_back(std::move(row));
+      } else {
+        TakeOrWait(row, kind);
+      }
     }
+  }
+
+  // The client has shared out the associations of these rows itself, so they come first.
+  void TakeDividedRows() {
+    for (SentRow& row : std::exchange(m_divided, {})) TakeOrWait(row, Change::Update);
   }
 
   void TakeWaitingRows() {
@@ -135,7 +145,9 @@ class TableUpload {
       theirs.AddAll(
           PartsOfChanged(link, version, link.part.Present(version, addedByOthers), history::kPresent, before));
     }
-    Receive(*m_table, theirs, {}, m_scope.Open(m_share, before));
+    const IdSet back = BringBack(addedByOthers, before);
+    theirs.AddAll(back);
+    Receive(*m_table, theirs, back, m_scope.Open(m_share, before));
     if (mine.IsEmpty()) return;
     ForEachRow(m_table, {.ids = mine},
                [&](IRow* row) { m_own.toCorrect.insert(row->GetValue(m_info.globalId).AsText()); });
@@ -148,6 +160,34 @@ class TableUpload {
       m_own.toCorrect.insert(GuidText(id));
       ++m_outcome.summary.dropped;
     }
+  }
+
+  // What others have connected to a row went with it, though the client may only have combined that row with another.
+  // Gives those that are back, to go again where nobody has their units.
+  IdSet BringBack(const IdSet& addedByOthers, Moment before) {
+    IdSet back;
+    const IdSet gone = GetDifferenceIds(m_table, before, history::kPresent).deletes;
+    if (gone.IsEmpty()) return back;
+    const ComPtr<IInsertCursor> rows = m_table->OpenInsert(false);
+    ForEachRow(m_scope.Open(m_share, before), {.ids = gone}, [&](IRow* row) {
+      const String id = row->GetValue(m_info.globalId).AsText();
+      if (!addedByOthers.Contains(row->Id()) || m_own.deleted.contains(id)) return;
+      rows->InsertWithId(row);
+      back.Add(row->Id());
+    });
+    return back;
+  }
+
+  bool LosesUnits(const SentRow& sent) const {
+    const auto isLess = [&](std::string_view name, int sign) {
+      const int field = m_info.fields.Find(name);
+      const auto value = std::ranges::find(sent.values, field, &SentRow::Value::field);
+      if (field < 0 || value == sent.values.end() || !value->value.IsInteger()) return false;
+      const ComPtr<IRow> row = Find(sent.globalId);
+      const Variant present = row ? row->GetValue(field) : Variant();
+      return present.IsInteger() && (value->value.Integer() - present.Integer()) * sign < 0;
+    };
+    return isLess(kFirstUnitField, -1) || isLess(kLastUnitField, 1);
   }
 
   // And the server can tell which the client means.
@@ -623,6 +663,7 @@ class TableUpload {
   std::optional<RowMapper> m_inserts, m_updates;
   std::vector<history::PartLink> m_ends;
   std::vector<std::pair<SentRow, Change>> m_waiting;
+  std::vector<SentRow> m_divided;     // updates that take units from their rows
   std::vector<int> m_lacked;          // see DeltaTable
   std::map<String, String> m_newIds;  // of this table's rows; see UploadOutcome
 };
@@ -669,6 +710,7 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
     table.Apply(Change::Insert);
     table.Apply(Change::Update);
   }
+  for (TableUpload& table : tables) table.TakeDividedRows();
   // Last, so that a child that has moved outlives its old parent.
   for (auto table = tables.rbegin(); table != tables.rend(); ++table) table->Apply(Change::Delete);
   for (TableUpload& table : tables) table.TakeWaitingRows();
