@@ -157,7 +157,7 @@ Offer ForCsv(const path& file) {
   const bool hasPlaces = columns.hasShapes || std::ranges::count(columns.types, "CoordX") > 0;
   return {Format("echo %s > %s && ", Join(columns.types, ","), Typed(path(file).replace_extension("csvt"))) +
               Command(file, ReadBeginning(file), options, "CSV:" + Typed(file)),
-          hasPlaces ? "" : "For places write CoordX and CoordY for their columns."};
+          hasPlaces ? "" : "For places give their columns the types CoordX and CoordY, and add -a_srs EPSG:CODE."};
 }
 
 // Reads a GeoJSON file for as long as its shapes are all flat lines or all flat areas.
