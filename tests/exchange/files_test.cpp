@@ -1007,6 +1007,39 @@ TEST(FileSync, TakesRowsThatPassOnTheirUniqueValues) {
   EXPECT_THAT(Rows(poles, "code"), ElementsAre("P3", "P2", "P1", "P4"));
 }
 
+TEST(FileSync, APartThatTakesAUniqueValueOutlivesTheWholeThatItLeaves) {
+  for (const Registration history : {kPerLayer, Registration::BranchVersioned}) {
+    SCOPED_TRACE(static_cast<int>(history));
+    TestGeodatabase data;
+    const auto houses = data.Create(Class("houses").Text("name").History(history));
+    const auto rooms =
+        data.Create(Class("rooms").Add("house", FieldType::GUID).Text("door").Indexed(true).History(history));
+    data.Relate("house_rooms", houses, rooms, "house", true);
+    for (const char* name : {"Old", "New"}) Insert(houses, {{"name", name}});
+    for (const char* door : {"1", "2", "3", "4"})
+      Insert(rooms, {{"house", GlobalIdOf(houses, *door == '1' ? 1 : 2)}, {"door", door}});
+    SyncedService service(data, {}, kOfflineCapabilities, R"({"tables": [{"id": 0, "source": "houses"},
+        {"id": 3, "source": "rooms"}]})");
+    FieldCopy copy =
+        service.TakeOffline(R"("layerQueries": {"0": {"queryOption": "all"}, "3": {"queryOption": "all"}})");
+    copy.Run(R"(UPDATE rooms SET door = 'x' WHERE door = '1'; UPDATE rooms SET door = '1' WHERE door = '2';
+        UPDATE rooms SET door = '2', house = (SELECT global_id FROM houses WHERE name = 'New') WHERE door = 'x';
+        DELETE FROM houses WHERE name = 'Old')");
+    EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+    EXPECT_THAT(Rows(rooms, "object_id, door"), UnorderedElementsAre("1|2", "2|1", "3|3", "4|4"));
+
+    // Where one refusal undoes all, it alone is named, and not the rows that wait for it.
+    Insert(rooms, {{"door", "5"}});
+    copy.Run(
+        "UPDATE rooms SET door = 'x' WHERE door = '1'; UPDATE rooms SET door = '5' WHERE door = '2';"
+        "UPDATE rooms SET door = '2' WHERE door = 'x'; UPDATE rooms SET door = '1' WHERE door = '3'");
+    const Answer answer = service.SendUpload(copy);
+    if (history == Registration::BranchVersioned)
+      EXPECT_EQ(answer.At("error/infos/*/objectGUID"), GlobalIdOf(rooms, 1));
+    EXPECT_THAT(Rows(rooms, "object_id, door"), UnorderedElementsAre("1|2", "2|1", "3|3", "4|4", "5|5"));
+  }
+}
+
 TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
   TestGeodatabase data;
   const auto history = Registration::BranchVersioned;

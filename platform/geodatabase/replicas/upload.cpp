@@ -80,6 +80,12 @@ class TableUpload {
       const bool isId = position == m_info.objectId || position == m_info.globalId;
       if (m_info.IsMaintained(position) && !isId) m_filled.push_back(position);
     }
+    const CataloguePtr catalogue = scope.Version().GetStore().GetCatalogue();
+    for (const int32_t id : m_info.relationships) {
+      const RelationshipInfo& related = *catalogue->Find(id)->relationship;
+      if (related.composite && related.destination == m_info.id)
+        m_wholes.push_back(m_info.fields.Find(related.originForeignKey));
+    }
     if (m_share.kind != Share::Kind::Attachments) m_ends = history::ReadEnds(m_store.History().State(), m_info.id);
   }
 
@@ -120,14 +126,17 @@ class TableUpload {
     while (!m_waiting.empty()) {
       const Participant own = m_own;
       const UploadOutcome outcome = m_outcome;
-      const auto refused = TryAtOnce();
-      if (!refused) break;
+      const std::map<size_t, Refusal> refused = TryAtOnce();
+      if (refused.empty()) break;
       m_own = own;
       m_outcome = outcome;
-      const auto& [index, refusal] = *refused;
-      Refuse(m_waiting[index].first, m_waiting[index].second, refusal);
-      m_waiting.erase(m_waiting.begin() + index);
+      for (const auto& [index, refusal] : refused) Refuse(m_waiting[index].first, m_waiting[index].second, refusal);
+      // Nothing stays, so nobody need know who else waits for these.
+      if (m_options.rollbackOnFailure) break;
+      for (const size_t index : refused | std::views::keys | std::views::reverse)
+        m_waiting.erase(m_waiting.begin() + index);
     }
+    for (const auto& [row, kind] : m_waiting) m_outcome.waitingAdds.erase(row.globalId);
     m_waiting.clear();
   }
 
@@ -232,12 +241,21 @@ class TableUpload {
     const std::optional<Refusal> refusal = followsOne ? Refusal{.mayPass = true} : Take(row, kind);
     if (!refusal) return;
     if (!refusal->mayPass) return Refuse(row, kind, *refusal);
+    if (kind != Change::Delete) MoveFirst(row);
     if (kind == Change::Insert) m_outcome.waitingAdds.insert(row.globalId);
     m_waiting.emplace_back(std::move(row), kind);
   }
 
-  // Gives the first row that is refused, and then has changed nothing.
-  std::optional<std::pair<size_t, Refusal>> TryAtOnce() {
+  // A part that waits has its new whole all the same: the old one may be deleted, and would take it along.
+  void MoveFirst(SentRow sent) {
+    std::erase_if(sent.values, [&](const auto& value) { return std::ranges::count(m_wholes, value.field) == 0; });
+    if (sent.values.empty() || !Find(sent.globalId)) return;
+    sent.isMended = true;
+    Take(sent, Change::Update);
+  }
+
+  // Gives the rows that are refused, and then has changed nothing.
+  std::map<size_t, Refusal> TryAtOnce() {
     AtomicChange change(m_store);
     change.Start();
     HistoryState& history = m_store.History().State();
@@ -252,12 +270,13 @@ class TableUpload {
         history::FreeUniqueValues(m_store.Connection(), *history.HistoryOf(m_info.id), {stored->Id()}, &row.written);
       }
     }
+    std::map<size_t, Refusal> refused;
     for (size_t i = 0; i < m_waiting.size(); ++i) {
       SentRow row = m_waiting[i].first;
-      if (std::optional<Refusal> refusal = Take(row, m_waiting[i].second)) return std::pair(i, std::move(*refusal));
+      if (std::optional<Refusal> refusal = Take(row, m_waiting[i].second)) refused.emplace(i, *std::move(refusal));
     }
-    change.Commit();
-    return std::nullopt;
+    if (refused.empty()) change.Commit();
+    return refused;
   }
 
   bool HoldsAttachments() const { return m_share.kind == Share::Kind::Attachments; }
@@ -664,6 +683,7 @@ class TableUpload {
   std::vector<history::PartLink> m_ends;
   std::vector<std::pair<SentRow, Change>> m_waiting;
   std::vector<SentRow> m_divided;     // updates that take units from their rows
+  std::vector<int> m_wholes;          // the fields that name those of which these rows are parts
   std::vector<int> m_lacked;          // see DeltaTable
   std::map<String, String> m_newIds;  // of this table's rows; see UploadOutcome
 };
