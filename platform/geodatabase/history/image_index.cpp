@@ -1,7 +1,10 @@
 #include "geodatabase/history/image_index.h"
 
+#include <limits>
+
 #include "geodatabase/history/history_state.h"
 #include "geodatabase/schema/catalogue_sql.h"
+#include "geodatabase/schema/packed_tree.h"
 
 namespace kelvo::history {
 namespace {
@@ -88,16 +91,29 @@ void IndexPast(SqliteConnection& connection, const ClassHistory& history) {
         CREATE VIRTUAL TABLE %s USING rtree(id, minx, maxx, miny, maxy, since, until);)",
                               history.id, index));
   }
-  connection.Execute(history.Sql(R"(
+  const auto sql = [&](std::string_view text) {
+    return history.Sql(text, {{"index", index},
+                              {"shape", history.FindColumn(history.shapeName)->inImages},
+                              {"until", PastIndexedUntil(history)},
+                              {"id", std::to_string(history.id)}});
+  };
+  // To pack an image costs less than a fifth of entering it.
+  constexpr int64_t kGain = 5;
+  const int64_t added = CountUnindexedPast(connection, history, std::numeric_limits<int64_t>::max());
+  if (!QueryNumber(connection, sql("SELECT 1 FROM $H WHERE h_version = 0 AND h_to < $until LIMIT 1 OFFSET ?"),
+                   kGain * added)) {
+    schema::FillTree(
+        connection, index,
+        sql("SELECT h_id, $shape, h_from, h_to FROM $H WHERE h_version = 0 AND h_to < $LIVE AND NOT h_deleted"));
+  } else {
+    connection.Execute(sql(R"(
       INSERT OR REPLACE INTO $index
         SELECT h_id, ST_MinX($shape), ST_MaxX($shape), ST_MinY($shape), ST_MaxY($shape), h_from, h_to FROM $H
-        WHERE h_version = 0 AND h_to >= $until AND h_to < $LIVE AND NOT h_deleted AND NOT ST_IsEmpty($shape);
+        WHERE h_version = 0 AND h_to >= $until AND h_to < $LIVE AND NOT h_deleted AND NOT ST_IsEmpty($shape))"));
+  }
+  connection.Execute(sql(R"(
       UPDATE kelvo_past_index SET until = (SELECT max(h_to) + 1 FROM $H WHERE h_version = 0 AND h_to < $LIVE)
-        WHERE dataset = $id AND EXISTS (SELECT 1 FROM $H WHERE h_version = 0 AND h_to < $LIVE);)",
-                                 {{"index", index},
-                                  {"shape", history.FindColumn(history.shapeName)->inImages},
-                                  {"until", PastIndexedUntil(history)},
-                                  {"id", std::to_string(history.id)}}));
+        WHERE dataset = $id AND EXISTS (SELECT 1 FROM $H WHERE h_version = 0 AND h_to < $LIVE))"));
 }
 
 int64_t DeleteImages(SqliteConnection& connection, const ClassHistory& history, int64_t version, Moment after) {

@@ -256,10 +256,11 @@ class ClassFollower {
   bool HasMoved(const Cell* before) const {
     const int globalId = m_entry->table->globalId;
     if (globalId < 0 || before[globalId].IsNull()) return false;
-    return QueryNumber(m_state.store.Connection(),
-                       Format("SELECT 1 FROM %s WHERE %s = ?", QuoteName(m_entry->tableName),
-                              QuoteName(m_entry->table->fields[globalId].name)),
-                       before[globalId].View()) != 0;
+    return m_state.store
+        .QueryInteger(Format("SELECT 1 FROM %s WHERE %s = ?", QuoteName(m_entry->tableName),
+                             QuoteName(m_entry->table->fields[globalId].name)),
+                      before[globalId].View())
+        .has_value();
   }
 
   // A changed row of new data is a new one, which may have the number by which the town knows it. Such a column has no

@@ -1,5 +1,7 @@
 #include "geodatabase/schema/packed_tree.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -16,12 +18,12 @@ namespace {
 
 // In the file a node begins with the depth of the tree, which only the root has, and its count of cells. A cell is an
 // id, of a row or of a node below, and its box in floats. All big-endian.
-constexpr int64_t kNodeHead = 4, kCellSize = 24;
+constexpr int64_t kNodeHead = 4, kIdSize = 8, kSideSize = 4;
 constexpr int64_t kRoot = 1;
 
 struct TreeCell {
   int64_t id;
-  std::array<float, 4> box;
+  std::array<float, 6> box;  // the last two are of a tree that knows times
 };
 
 void AppendBigEndian(uint64_t number, int bytes, String* out) {
@@ -38,17 +40,20 @@ float RoundOutwards(double side, bool isUpper) {
 
 class TreePacker {
  public:
-  TreePacker(SqliteConnection& connection, const String& tree)
+  TreePacker(SqliteConnection& connection, const String& tree, size_t sides)
       : m_connection(connection),
         m_tree(tree),
+        m_sides(sides),
         m_nodeSize(QueryNumber(connection, Format("SELECT length(data) FROM %s WHERE nodeno = 1", Table("_node")))),
         // A quarter stays free, or the next edits would split every node that they meet.
-        m_cellsOfNode((m_nodeSize - kNodeHead) / kCellSize * 3 / 4),
+        m_cellsOfNode((m_nodeSize - kNodeHead) / CellSize() * 3 / 4),
         m_write(connection, Format("REPLACE INTO %s(nodeno, data) VALUES(?, ?)", Table("_node"))) {
     if (m_cellsOfNode < 2) Fail(E_DATABASE, Format("The index %s has no root.", tree));
   }
 
   void Pack(std::vector<TreeCell> cells) {
+    m_connection.Execute(Format("DELETE FROM %s WHERE nodeno > 1; DELETE FROM %s; DELETE FROM %s", Table("_node"),
+                                Table("_rowid"), Table("_parent")));
     int depth = 0;
     for (; std::ssize(cells) > m_cellsOfNode; ++depth) {
       cells = MakeNodes(cells);
@@ -60,6 +65,7 @@ class TreePacker {
 
  private:
   String Table(std::string_view suffix) const { return QuoteName(m_tree + String(suffix)); }
+  int64_t CellSize() const { return kIdSize + kSideSize * static_cast<int64_t>(m_sides); }
 
   // Cuts the map into columns, and each of them into nodes with as many cells. Gives the cells for the nodes above.
   std::vector<TreeCell> MakeNodes(std::span<TreeCell> cells) {
@@ -80,14 +86,14 @@ class TreePacker {
   }
 
   TreeCell WriteNode(int64_t number, int depth, std::span<const TreeCell> cells) {
-    TreeCell whole{number, cells.empty() ? std::array<float, 4>() : cells[0].box};
+    TreeCell whole{number, cells.empty() ? std::array<float, 6>() : cells[0].box};
     String data;
     AppendBigEndian(depth, 2, &data);
     AppendBigEndian(cells.size(), 2, &data);
     for (const TreeCell& cell : cells) {
-      AppendBigEndian(cell.id, 8, &data);
-      for (size_t side = 0; side < cell.box.size(); ++side) {
-        AppendBigEndian(std::bit_cast<uint32_t>(cell.box[side]), 4, &data);
+      AppendBigEndian(cell.id, kIdSize, &data);
+      for (size_t side = 0; side < m_sides; ++side) {
+        AppendBigEndian(std::bit_cast<uint32_t>(cell.box[side]), kSideSize, &data);
         whole.box[side] =
             side % 2 ? std::max(whole.box[side], cell.box[side]) : std::min(whole.box[side], cell.box[side]);
       }
@@ -109,6 +115,7 @@ class TreePacker {
 
   SqliteConnection& m_connection;
   const String m_tree;
+  const size_t m_sides;
   const int64_t m_nodeSize, m_cellsOfNode;
   SqliteStatement m_write;
   int64_t m_lastNode = kRoot;
@@ -119,16 +126,21 @@ class TreePacker {
 
 void FillTree(SqliteConnection& connection, const String& tree, std::string_view sql) {
   std::vector<TreeCell> cells;
-  for (SqliteStatement row(connection, sql); row.Next();) {
+  SqliteStatement row(connection, sql);
+  const bool hasTimes = sqlite3_column_count(row.Handle()) > 2;
+  while (row.Next()) {
     const Envelope box = TryStoredEnvelope(row.Blob(1)).value_or(Envelope());
     if (box.IsEmpty()) continue;
     cells.push_back({row.Integer(0),
                      {RoundOutwards(box.xMin, false), RoundOutwards(box.xMax, true), RoundOutwards(box.yMin, false),
                       RoundOutwards(box.yMax, true)}});
+    if (!hasTimes) continue;
+    cells.back().box[4] = RoundOutwards(static_cast<double>(row.Integer(2)), false);
+    cells.back().box[5] = RoundOutwards(static_cast<double>(row.Integer(3)), true);
   }
   // Others may write while it reads.
   SqliteTransaction whole(connection);
-  TreePacker(connection, tree).Pack(std::move(cells));
+  TreePacker(connection, tree, hasTimes ? 6 : 4).Pack(std::move(cells));
   whole.Commit();
 }
 

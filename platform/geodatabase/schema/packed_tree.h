@@ -4,8 +4,8 @@
 
 namespace kelvo::schema {
 
-// Fills an empty R-tree of SQLite from below, since its own inserts take most of the time that a new table takes. `sql`
-// gives ids and stored shapes; those without a place are left out.
+// Fills an R-tree of SQLite anew from below, since its own inserts take most of the time that a new table takes. `sql`
+// gives ids and stored shapes, and for a tree with times the first and the last; what has no place is left out.
 void FillTree(SqliteConnection& connection, const String& tree, std::string_view sql);
 
 }  // namespace kelvo::schema

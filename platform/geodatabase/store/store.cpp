@@ -1,5 +1,6 @@
 #include "geodatabase/store/store.h"
 
+#include <malloc.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -34,6 +35,7 @@ constexpr std::chrono::seconds kSilentWait{1};
 constexpr int kStepsPerLookAtClock = 2000;
 constexpr int32_t kWaitToBeAloneMilliseconds = 1000;
 constexpr std::chrono::seconds kLongestLine{3};
+constexpr char kUsualCache[] = "PRAGMA cache_size = -16000", kCacheForTables[] = "PRAGMA cache_size = -256000";
 
 thread_local std::vector<std::weak_ptr<Store>> t_stores;
 
@@ -68,6 +70,23 @@ void BlamingSurroundings(const SqliteConnection& connection, const StoreOptions&
     Fail(failure.code, Format("The server must be able to write to the folder %s, where the file's log lies.", folder));
   }
 }
+
+// To take a big table in writes most pages several times. Those that do not fit go to the disk and back each time.
+class CacheForTables {
+ public:
+  explicit CacheForTables(SqliteConnection& connection) : m_connection(connection) {
+    m_connection.Execute(kCacheForTables);
+  }
+  CacheForTables(const CacheForTables&) = delete;
+  CacheForTables& operator=(const CacheForTables&) = delete;
+  ~CacheForTables() {
+    Ignore(Guarded([&] { m_connection.Execute(kUsualCache); }));
+    malloc_trim(0);
+  }
+
+ private:
+  SqliteConnection& m_connection;
+};
 
 // A start opens the file for each layer that it cannot get: after one wait in vain those right behind it do not wait.
 class VainWaits {
@@ -172,7 +191,7 @@ void Store::Connect() {
   m_connection.Execute(m_options.durable ? "PRAGMA synchronous = FULL" : "PRAGMA synchronous = NORMAL");
   // A file that is being prepared is read once and grows all the time: mapping it would only cost.
   if (!m_options.alone) m_connection.Execute("PRAGMA mmap_size = 2147418112");
-  m_connection.Execute("PRAGMA cache_size = -16000");
+  m_connection.Execute(kUsualCache);
 }
 
 void Store::PrepareForWriting() {
@@ -354,6 +373,8 @@ void Store::FollowNews(std::chrono::milliseconds inLine, WorkWatch* watch) noexc
     const DeadlineScope noWait({.lockMilliseconds = 0, .watch = watch});
     try {
       if (Failed(Guarded([&] { SeeToRoom(); }))) return showAsTheyAre();
+      std::optional<CacheForTables> cache;
+      if (!finished.empty()) cache.emplace(m_connection);
       std::optional<std::unique_lock<std::mutex>> copying;
       if (m_takesTablesIn) {
         ShowLostClaims();
