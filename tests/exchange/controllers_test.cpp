@@ -460,6 +460,16 @@ TEST(ControllersOffline, WhatIsConnectedKeepsItsUnitsThoughACopyDividesOrCombine
                                                         Id(7) + "|null|null", Id(5) + "|7|9");
   EXPECT_THAT(data.Sql(connected), areRight);
   EXPECT_THAT(copy.Rows(connected), areRight);
+
+  // Combined and then divided, a row gets units and loses others.
+  copy.Run(Format(
+      R"(INSERT INTO valves(global_id, shape, FIRSTUNIT, LASTUNIT) SELECT %3, shape, 4, 4 FROM valves WHERE global_id = %1;
+      UPDATE valves SET FIRSTUNIT = 1, LASTUNIT = 3 WHERE global_id = %1;
+      UPDATE water_associations SET FROMGLOBALID = %1, FROMFIRSTUNIT = 1, FROMLASTUNIT = 1 WHERE FROMGLOBALID = %2;
+      DELETE FROM valves WHERE global_id = %2)",
+      Quoted(7), Quoted(4), Quoted(8)));
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(data.Sql(connected), ::testing::Contains(Id(7) + "|1|1").Times(2));
 }
 
 TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {

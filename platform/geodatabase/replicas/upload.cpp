@@ -187,16 +187,24 @@ class TableUpload {
     return back;
   }
 
-  bool LosesUnits(const SentRow& sent) const {
-    const auto isLess = [&](std::string_view name, int sign) {
+  // What the row gets besides comes at once: associations may name it.
+  bool LosesUnits(const SentRow& sent) {
+    const ComPtr<IRow> row = m_info.fields.Find(kFirstUnitField) < 0 ? nullptr : Find(sent.globalId);
+    if (!row) return false;
+    SentRow gains{.globalId = sent.globalId, .isMended = true};
+    bool loses = false;
+    for (const auto& [name, sign] : {std::pair(kFirstUnitField, -1), {kLastUnitField, 1}}) {
       const int field = m_info.fields.Find(name);
       const auto value = std::ranges::find(sent.values, field, &SentRow::Value::field);
-      if (field < 0 || value == sent.values.end() || !value->value.IsInteger()) return false;
-      const ComPtr<IRow> row = Find(sent.globalId);
-      const Variant present = row ? row->GetValue(field) : Variant();
-      return present.IsInteger() && (value->value.Integer() - present.Integer()) * sign < 0;
-    };
-    return isLess(kFirstUnitField, -1) || isLess(kLastUnitField, 1);
+      if (field < 0 || value == sent.values.end()) continue;
+      const Variant present = row->GetValue(field);
+      if (!value->value.IsInteger() || !present.IsInteger()) continue;
+      const int64_t more = (value->value.Integer() - present.Integer()) * sign;
+      loses |= more < 0;
+      if (more > 0) gains.values.push_back(*value);
+    }
+    if (loses && !gains.values.empty()) Take(gains, Change::Update);
+    return loses;
   }
 
   // And the server can tell which the client means.

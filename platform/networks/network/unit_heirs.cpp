@@ -118,7 +118,7 @@ std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Ro
   if (!mayLose && CountShared(parts, wanted) < wanted.Count()) {
     Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", wanted.first, wanted.last));
   }
-  NameBoundUnits(known, row);
+  NameBoundUnits(tables, known, row);
   std::vector<Row> shares = ShareOut(tables, row, side, parts, held);
   // Nobody has its units any more.
   if (shares.empty()) row->Delete();

@@ -77,12 +77,14 @@ Units UnitsOfPairedEdge(const Tables& tables, const Association& association) {
 }
 
 // With the ranges of both rows where it names none, if it binds the units of an edge at its start or end.
-Association WithUnitsAtEdge(const Tables& known, const Association& association) {
+// One that `known` has not is new since, and has its own.
+Association WithUnitsAtEdge(const Tables& tables, const Tables& known, const Association& association) {
   if (association.type < AssociationType::EdgeStart) return association;
   Association named = association;
   for (const EndColumns& side : kEnds) {
     AssociationEnd& end = named.*side.end;
-    const Row feature = FindRow(known.OpenSource(end.sourceId), end.id);
+    Row feature = FindRow(known.OpenSource(end.sourceId), end.id);
+    if (!feature && &known != &tables) feature = FindRow(tables.OpenSource(end.sourceId), end.id);
     if (!feature || !UnitsOf(feature).IsGiven()) return association;
     if (!UnitsOf(end).IsGiven()) SetUnits(&end, UnitsOf(feature));
   }
@@ -102,7 +104,7 @@ class Division {
     const std::vector<Group> parts = MakeParts(whole, starts);
     for (const EndColumns& side : kEnds) {
       for (const Row& row : AssociationsAt(m_associations, side, whole)) {
-        NameBoundUnits(m_tables, row);
+        NameBoundUnits(m_tables, m_tables, row);
         ShareOut(row, side, parts);
       }
     }
@@ -256,8 +258,8 @@ void GatherSubnetworkSources(ITable* subnetworks, int32_t sourceId, std::span<co
 
 }  // namespace
 
-void NameBoundUnits(const Tables& known, IRow* row) {
-  const Association present = AssociationIn(row), named = WithUnitsAtEdge(known, present);
+void NameBoundUnits(const Tables& tables, const Tables& known, IRow* row) {
+  const Association present = AssociationIn(row), named = WithUnitsAtEdge(tables, known, present);
   if (named.from != present.from || named.to != present.to) Store(row, named);
 }
 
@@ -265,7 +267,7 @@ void KeepPairs(const Tables& tables, IRow* row, const EndColumns& side, Units be
   Association association = AssociationIn(row);
   if (association.type < AssociationType::EdgeStart || UnitsOf(association.*side.end).IsGiven()) return;
   SetUnits(&(association.*side.end), before);
-  association = WithUnitsAtEdge(tables, association);
+  association = WithUnitsAtEdge(tables, tables, association);
   const Units there = UnitsOf(association.*Opposite(side).end);
   if (ArePaired(before, there) || ArePaired(after, there)) Store(row, association);
 }
@@ -307,7 +309,7 @@ std::vector<Guid> Combine(const Tables& tables, int32_t sourceId, std::span<cons
   const ComPtr<ITable> associations = tables.Open(ClassRole::Associations);
   for (const Group& part : parts) {
     for (const EndColumns& side : kEnds) {
-      for (const Row& row : AssociationsAt(associations, side, part)) NameBoundUnits(tables, row);
+      for (const Row& row : AssociationsAt(associations, side, part)) NameBoundUnits(tables, tables, row);
     }
   }
   whole.units = {parts.front().units.first, parts.back().units.last};

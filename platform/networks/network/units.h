@@ -40,7 +40,7 @@ std::vector<Row> ShareOut(const Tables& tables, IRow* row, const EndColumns& sid
                           Units held);
 // At an edge's start or end ranges of equal length go unit by unit also where the association names none. So before
 // either row is divided or combined, both ends get theirs: else that would lose pairs, or make some up.
-void NameBoundUnits(const Tables& known, IRow* row);
+void NameBoundUnits(const Tables& tables, const Tables& known, IRow* row);
 // The same for an edit that changes the units of the row on that side.
 void KeepPairs(const Tables& tables, IRow* row, const EndColumns& side, Units before, Units after);
 
