@@ -93,13 +93,15 @@ KeyedRows LinkEnd::Present(int64_t version, const IdSet& objectIds) const {
   return ReadKeyedRows(*m_connection, sql, JsonList(ids));
 }
 
-IdSet LinkEnd::Changed(int64_t version, const Keys& keys, Moment at, Moment other) const {
+IdSet LinkEnd::Changed(int64_t version, const Keys& keys, Moment at, Moment other,
+                       std::span<const std::string_view> fields) const {
   IdSet ids;
   if (keys.empty()) return ids;
+  String columns = fields.empty() ? m_class->Each(", $column") : String();
+  for (const std::string_view field : fields) columns += ", " + m_class->FindColumn(field)->inTable;
   const auto rowsAt = [&](Moment moment) {
-    return m_class->Sql(
-        "SELECT $key $columns FROM $rows WHERE $column IN (SELECT value FROM json_each(?1))",
-        {{"columns", m_class->Each(", $column")}, {"rows", RowsOf(version, moment)}, {"column", m_inTable}});
+    return m_class->Sql("SELECT $key $columns FROM $rows WHERE $column IN (SELECT value FROM json_each(?1))",
+                        {{"columns", columns}, {"rows", RowsOf(version, moment)}, {"column", m_inTable}});
   };
   const String sql =
       m_class->Sql("SELECT $key FROM ($at EXCEPT $other)", {{"at", rowsAt(at)}, {"other", rowsAt(other)}});
@@ -198,7 +200,8 @@ void AddRecords(HistoryState& state, const Control& control, std::vector<PartLin
 IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& parts, Moment at, Moment other) {
   const Keys keys = KeysOf(parts);
   Keys changed = link.whole.Missing(version, keys);
-  changed.merge(KeysOf(link.whole.Present(version, link.whole.Changed(version, keys, at, other))));
+  constexpr std::string_view kUnits[] = {kFirstUnitField, kLastUnitField};
+  changed.merge(KeysOf(link.whole.Present(version, link.whole.Changed(version, keys, at, other, kUnits))));
   IdSet found;
   for (const KeyedRow& part : parts) {
     if (changed.contains(part.key)) found.Add(part.objectId);

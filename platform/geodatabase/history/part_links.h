@@ -3,6 +3,7 @@
 #include <functional>
 #include <optional>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "geodatabase/history/class_history.h"
@@ -52,7 +53,9 @@ class LinkEnd {
   KeyedRows Present(int64_t version, const Keys& keys) const;
   KeyedRows Present(int64_t version, const IdSet& objectIds) const;
   // The rows with one of the keys that the version has at a moment, and had otherwise or not at all at another.
-  IdSet Changed(int64_t version, const Keys& keys, Moment at, Moment other) const;
+  // With `fields` only those count.
+  IdSet Changed(int64_t version, const Keys& keys, Moment at, Moment other,
+                std::span<const std::string_view> fields = {}) const;
   // Those of the keys that no such row has.
   Keys Missing(int64_t version, Keys keys) const;
 
@@ -97,8 +100,7 @@ struct PartLink {
   std::optional<std::pair<LinkEnd, LinkEnd>> owned = {};
 };
 
-// Of these parts, which the version has, those whose whole it had otherwise at one moment than at another, or has no
-// more.
+// Of these parts, which the version has, those whose whole had other units at one moment than at another, or is gone.
 IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& parts, Moment at, Moment other);
 
 // The columns by which other rows name those of a class by their object ids: the dataset and the field.
