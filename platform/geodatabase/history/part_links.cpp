@@ -172,7 +172,7 @@ void AddMentions(HistoryState& state, const Control& control, std::vector<PartLi
       links->push_back({.whole = LinkEnd(state, source.classId, whole.fields[whole.globalId].name),
                         .part = LinkEnd(state, part->classId, mention.feature, mention.source, source.sourceId),
                         .isMention = true,
-                        .hasUnits = whole.fields.Find(kFirstUnitField) >= 0,
+                        .hasUnits = whole.fields.Find(kFirstUnitField) >= 0 && whole.fields.Find(kLastUnitField) >= 0,
                         .firstUnit = mention.firstUnit,
                         .lastUnit = mention.lastUnit});
     }
