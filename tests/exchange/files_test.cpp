@@ -1034,8 +1034,9 @@ TEST(FileSync, APartThatTakesAUniqueValueOutlivesTheWholeThatItLeaves) {
         "UPDATE rooms SET door = 'x' WHERE door = '1'; UPDATE rooms SET door = '5' WHERE door = '2';"
         "UPDATE rooms SET door = '2' WHERE door = 'x'; UPDATE rooms SET door = '1' WHERE door = '3'");
     const Answer answer = service.SendUpload(copy);
-    if (history == Registration::BranchVersioned)
+    if (history == Registration::BranchVersioned) {
       EXPECT_EQ(answer.At("error/infos/*/objectGUID"), GlobalIdOf(rooms, 1));
+    }
     EXPECT_THAT(Rows(rooms, "object_id, door"), UnorderedElementsAre("1|2", "2|1", "3|3", "4|4", "5|5"));
   }
 }

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
@@ -227,8 +229,9 @@ TEST(SavedOver, ARowIsTheSameInWhateverFormatItComes) {
     if (format[1] == "shp") data.Sql("UPDATE parks SET seen = '2024-05-03T00:00:00+02:00' WHERE object_id = 2");
     const path next = data.Folder() / ("next." + format[1]);
     const char* const rows = "SELECT name, note, width, slope, opened, seen, shape FROM parks ORDER BY width DESC";
-    std::vector<String> command{"ogr2ogr", "-f", format[0], "-sql", rows, next, data.Path()};
+    std::vector<String> command{"ogr2ogr", "-f", format[0], next, data.Path()};
     command.insert(command.end(), format.begin() + 2, format.end());
+    if (std::ranges::count(format, "-sql") == 0) command.insert(command.end(), {"-sql", rows});
     // It warns of the times that the format has no room for.
     ASSERT_EQ(RunTool(command).exitCode, 0) << format[0];
     SaveOver(data, next,
