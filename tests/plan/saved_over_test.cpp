@@ -234,9 +234,10 @@ TEST(SavedOver, ARowIsTheSameInWhateverFormatItComes) {
     if (std::ranges::count(format, "-sql") == 0) command.insert(command.end(), {"-sql", rows});
     // It warns of the times that the format has no room for.
     ASSERT_EQ(RunTool(command).exitCode, 0) << format[0];
-    SaveOver(data, next,
-             format[0] == "CSV" ? std::vector<String>{"-a_srs", "EPSG:25832", "-oo", "AUTODETECT_TYPE=YES"}
-                                : std::vector<String>{"-t_srs", "EPSG:25832"});
+    // The column of shapes has either name, by the version of GDAL.
+    const std::vector<String> asCsv{
+        "-a_srs", "EPSG:25832", "-oo", "AUTODETECT_TYPE=YES", "-oo", "GEOM_POSSIBLE_NAMES=WKT,shape"};
+    SaveOver(data, next, format[0] == "CSV" ? asCsv : std::vector<String>{"-t_srs", "EPSG:25832"});
     EXPECT_EQ(Rows(data.Open("parks"), "object_id, global_id"), ids) << format[0];
     EXPECT_EQ(data.Sql("SELECT opened FROM parks")[0], "2024-05-01") << format[0];
   }
