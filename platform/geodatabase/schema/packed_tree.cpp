@@ -67,22 +67,26 @@ class TreePacker {
   String Table(std::string_view suffix) const { return QuoteName(m_tree + String(suffix)); }
   int64_t CellSize() const { return kIdSize + kSideSize * static_cast<int64_t>(m_sides); }
 
-  // Cuts the map into columns, and each of them into nodes with as many cells. Gives the cells for the nodes above.
+  // Gives the cells for the nodes above.
   std::vector<TreeCell> MakeNodes(std::span<TreeCell> cells) {
-    const int64_t count = std::ssize(cells), nodes = (count + m_cellsOfNode - 1) / m_cellsOfNode;
-    const auto columns = static_cast<int64_t>(std::ceil(std::sqrt(nodes)));
-    const auto cellsOf = [&](int64_t first, int64_t end) {
-      return cells.subspan(count * first / nodes, count * end / nodes - count * first / nodes);
-    };
     std::vector<TreeCell> above;
-    std::ranges::sort(cells, {}, [](const TreeCell& cell) { return cell.box[0]; });
-    for (int64_t column = 0; column < columns; ++column) {
-      const int64_t first = nodes * column / columns, end = nodes * (column + 1) / columns;
-      std::ranges::sort(cellsOf(first, end), {}, [](const TreeCell& cell) { return cell.box[2]; });
-      for (int64_t node = first; node < end; ++node)
-        above.push_back(WriteNode(++m_lastNode, 0, cellsOf(node, node + 1)));
-    }
+    Cut(cells, (std::ssize(cells) + m_cellsOfNode - 1) / m_cellsOfNode, 0, &above);
     return above;
+  }
+
+  // Cuts the map into columns, each of them into fields, and these by time if the tree knows it, until a piece is one
+  // node. All have about as many cells.
+  void Cut(std::span<TreeCell> cells, int64_t nodes, size_t side, std::vector<TreeCell>* above) {
+    if (nodes == 1) return above->push_back(WriteNode(++m_lastNode, 0, cells));
+    std::ranges::sort(cells, {}, [side](const TreeCell& cell) { return cell.box[side]; });
+    const size_t cutsLeft = (m_sides - side) / 2;
+    const auto pieces = cutsLeft == 1 ? nodes : static_cast<int64_t>(std::ceil(std::pow(nodes, 1. / cutsLeft)));
+    const int64_t count = std::ssize(cells);
+    for (int64_t piece = 0; piece < pieces; ++piece) {
+      const int64_t first = nodes * piece / pieces, end = nodes * (piece + 1) / pieces;
+      Cut(cells.subspan(count * first / nodes, count * end / nodes - count * first / nodes), end - first, side + 2,
+          above);
+    }
   }
 
   TreeCell WriteNode(int64_t number, int depth, std::span<const TreeCell> cells) {
