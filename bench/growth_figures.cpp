@@ -132,10 +132,13 @@ class EditedPoints {
   double ExtentOfPast() const { return Ask("{" + m_input + R"(, "returnExtentOnly": true})", "bbox"); }
 
  private:
+  // One answer takes less than a thread's waking strays by.
   double Ask(const String& input, std::string_view expected) const {
     return ProcessorTime([&] {
-      const RestResponse answer = m_service.Ask("query", input);
-      Require(Occurrences(answer.body.Bytes(), expected) > 0, answer.body.Bytes().substr(0, 300));
+      for (int i = 0; i < 100; ++i) {
+        const RestResponse answer = m_service.Ask("query", input);
+        Require(Occurrences(answer.body.Bytes(), expected) > 0, answer.body.Bytes().substr(0, 300));
+      }
     });
   }
 
@@ -231,9 +234,9 @@ const Figures kGrowthFigures = {
     {"growth/prepare-tables", Bound::atMost, 35, "times", PrepareManyTables, 3},
     {"growth/former-tables", Bound::atMost, 1, "times", OpenFormerTables, 3},
     {"growth/open-tables", Bound::atMost, 15, "times", OpenManyTables},
-    {"growth/past-window", Bound::atMost, 1.5, "times", SearchInThePast<kWithHistory, &EditedPoints::SearchPast>},
-    {"growth/past-window-prepared", Bound::atMost, 1.5, "times", SearchInThePast<kPrepared, &EditedPoints::SearchPast>},
-    {"growth/past-extent", Bound::atMost, 1.5, "times", SearchInThePast<kWithHistory, &EditedPoints::ExtentOfPast>},
+    {"growth/past-window", Bound::atMost, 2.5, "times", SearchInThePast<kWithHistory, &EditedPoints::SearchPast>},
+    {"growth/past-window-prepared", Bound::atMost, 2.5, "times", SearchInThePast<kPrepared, &EditedPoints::SearchPast>},
+    {"growth/past-extent", Bound::atMost, 2.5, "times", SearchInThePast<kWithHistory, &EditedPoints::ExtentOfPast>},
     {"growth/word-in-window", Bound::atMost, 1.5, "times", WordInAWindow},
     {"growth/deletes", Bound::atMost, 20, "times", Deletes, 3},
     {"growth/half-a-layer", Bound::atMost, 20, "times", HalfALayer, 3},

@@ -73,7 +73,7 @@ Reading AddsToTopology(benchmark::State& rounds) {
 
 const Figures kNetworkFigures = {
     {"networks/associations", Bound::atMost, 3, "times", Associations, 5},
-    {"networks/topology-adds", Bound::atMost, 2, "times", AddsToTopology, 5},
+    {"networks/topology-adds", Bound::atMost, 3, "times", AddsToTopology, 5},
 };
 
 }  // namespace

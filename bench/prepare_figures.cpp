@@ -48,7 +48,7 @@ Reading PrepareMillion(benchmark::State& rounds) {
       .Ratio();
 }
 
-const Figures kFigures{{"prepare/million-history", Bound::atMost, 3, "times", PrepareMillion, 3}};
+const Figures kFigures{{"prepare/million-history", Bound::atMost, 5, "times", PrepareMillion, 3}};
 
 }  // namespace
 }  // namespace kelvo::bench

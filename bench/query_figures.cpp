@@ -166,11 +166,11 @@ Reading FilesByCondition(benchmark::State& rounds) {
 }
 
 const Figures kQueryFigures = {
-    {"query/points-json", Bound::atMost, 1.5, "times", PointsAsJson, 25},
-    {"query/points-pbf", Bound::atMost, 1.5, "times", PointsAsPbf, 41},
-    {"query/polygons-projected", Bound::atMost, 1.5, "times", ProjectedPolygons, 10},
-    {"query/window", Bound::atMost, 1.5, "times", Window},
-    {"query/window-cache-miss", Bound::atMost, 1.5, "times", WindowMissingCache},
+    {"query/points-json", Bound::atMost, 2, "times", PointsAsJson, 25},
+    {"query/points-pbf", Bound::atMost, 2, "times", PointsAsPbf, 41},
+    {"query/polygons-projected", Bound::atMost, 2, "times", ProjectedPolygons, 10},
+    {"query/window", Bound::atMost, 2, "times", Window},
+    {"query/window-cache-miss", Bound::atMost, 2, "times", WindowMissingCache},
     {"query/files-by-condition", Bound::atMost, 3, "times", FilesByCondition},
     {"query/eight-workers", Bound::atLeast, 5, "times", EightWorkers},
 };

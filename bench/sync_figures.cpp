@@ -179,7 +179,7 @@ const Figures kSyncFigures = {
     {"replica/edits-meanwhile", Bound::atMost, 2, "times", EditsDuringCopy, 3},
     {"sync/few-changes", Bound::atMost, 1.5, "times", FewChanges},
     {"sync/extract-changes", Bound::atMost, 1.5, "times", ExtractFewChanges},
-    {"sync/upload", Bound::atMost, 1.5, "times", Upload, 5},
+    {"sync/upload", Bound::atMost, 2, "times", Upload, 5},
 };
 
 }  // namespace

@@ -91,6 +91,7 @@ class TableUpload {
 
   void Apply(Change kind) {
     m_meant.Prepare(kind);
+    const bool hasUnits = m_info.fields.Find(kFirstUnitField) >= 0;
     std::unordered_set<String> seen;
     SentRows rows(m_delta, m_share, kind, m_reference);
     for (SentRow row; rows.Next(&row);) {
@@ -101,7 +102,11 @@ class TableUpload {
       if (const auto known = m_newIds.find(row.globalId); kind == Change::Update && known != m_newIds.end()) {
         row.former = std::exchange(row.globalId, known->second);
       }
-      if (kind == Change::Update && LosesUnits(row)) {
+      const ComPtr<IRow> stored = kind == Change::Update && hasUnits ? Find(row.globalId) : nullptr;
+      const auto gains = [&](const SentRow::Value& value) { return stored ? UnitsGained(stored, value) : 0; };
+      if (std::ranges::any_of(row.values, [&](const SentRow::Value& value) { return gains(value) < 0; })) {
+        // Associations may name what it gets besides.
+        TakeAhead(row, [&](const SentRow::Value& value) { return gains(value) > 0; });
         m_divided.push_back(std::move(row));
       } else {
         TakeOrWait(row, kind);
@@ -187,24 +192,13 @@ class TableUpload {
     return back;
   }
 
-  // What the row gets besides comes at once: associations may name it.
-  bool LosesUnits(const SentRow& sent) {
-    const ComPtr<IRow> row = m_info.fields.Find(kFirstUnitField) < 0 ? nullptr : Find(sent.globalId);
-    if (!row) return false;
-    SentRow gains{.globalId = sent.globalId, .isMended = true};
-    bool loses = false;
-    for (const auto& [name, sign] : {std::pair(kFirstUnitField, -1), {kLastUnitField, 1}}) {
-      const int field = m_info.fields.Find(name);
-      const auto value = std::ranges::find(sent.values, field, &SentRow::Value::field);
-      if (field < 0 || value == sent.values.end()) continue;
-      const Variant present = row->GetValue(field);
-      if (!value->value.IsInteger() || !present.IsInteger()) continue;
-      const int64_t more = (value->value.Integer() - present.Integer()) * sign;
-      loses |= more < 0;
-      if (more > 0) gains.values.push_back(*value);
-    }
-    if (loses && !gains.values.empty()) Take(gains, Change::Update);
-    return loses;
+  // By that value; below 0 where the row loses some.
+  int64_t UnitsGained(IRow* row, const SentRow::Value& sent) const {
+    const bool isFirst = sent.field == m_info.fields.Find(kFirstUnitField);
+    if (!isFirst && sent.field != m_info.fields.Find(kLastUnitField)) return 0;
+    const Variant present = row->GetValue(sent.field);
+    if (!sent.value.IsInteger() || !present.IsInteger()) return 0;
+    return isFirst ? present.Integer() - sent.value.Integer() : sent.value.Integer() - present.Integer();
   }
 
   // And the server can tell which the client means.
@@ -249,14 +243,17 @@ class TableUpload {
     const std::optional<Refusal> refusal = followsOne ? Refusal{.mayPass = true} : Take(row, kind);
     if (!refusal) return;
     if (!refusal->mayPass) return Refuse(row, kind, *refusal);
-    if (kind != Change::Delete) MoveFirst(row);
+    if (kind != Change::Delete) {
+      // The old whole of a part that waits may be deleted, and would take it along.
+      TakeAhead(row, [&](const SentRow::Value& value) { return std::ranges::count(m_wholes, value.field) > 0; });
+    }
     if (kind == Change::Insert) m_outcome.waitingAdds.insert(row.globalId);
     m_waiting.emplace_back(std::move(row), kind);
   }
 
-  // A part that waits has its new whole all the same: the old one may be deleted, and would take it along.
-  void MoveFirst(SentRow sent) {
-    std::erase_if(sent.values, [&](const auto& value) { return std::ranges::count(m_wholes, value.field) == 0; });
+  // The other values of the row follow later.
+  void TakeAhead(SentRow sent, const std::function<bool(const SentRow::Value&)>& isUrgent) {
+    std::erase_if(sent.values, [&](const SentRow::Value& value) { return !isUrgent(value); });
     if (sent.values.empty() || !Find(sent.globalId)) return;
     sent.isMended = true;
     Take(sent, Change::Update);
