@@ -213,7 +213,7 @@ constexpr Setting kSettings[] = {
     // Stored configurations spell it so.
     {"suportsMultipleTopologyLayers", "serves all of them, where the map has several",
      &S::supportsMultipleTopologyLayers},
-    {"allowTrueCurvesUpdates", "features with curves may be given a new geometry", &S::allowTrueCurvesUpdates},
+    {"allowTrueCurvesUpdates", "updates may bring shapes with curves, and replace such", &S::allowTrueCurvesUpdates},
     {"onlyAllowTrueCurveUpdatesByTrueCurveClients", "that only by clients that send `trueCurveClient=true`",
      &S::onlyAllowTrueCurveUpdatesByTrueCurveClients},
     {"allowGeometryUpdates", "false: updates change only attributes", Reader{ReadGeometryUpdates, "true"}},

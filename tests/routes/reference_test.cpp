@@ -21,9 +21,10 @@ constexpr char kHeading[] = R"(# All addresses
 
 Made from the servers' tables of routes; a test keeps it true. Each server answers below
 `/rest/services/<service>/<server>`. A value that cannot be read is refused with 400 and the name of its parameter; only
-those in *italics* are then passed over. `Orvane` also has the addresses of [uploads](edits.md#uploads). The `MapServer`
-answers with rows without shapes, so what says how shapes shall come has no effect there. The [SOAP
-messages](#soap-messages) and the [settings](#settings) are at the end.
+those in *italics* are then passed over. Addresses that only lead further, such as `/jobs`, and those of single
+relationships answer 403. `Orvane` also has the addresses of [uploads](edits.md#uploads). The `MapServer` answers with
+rows without shapes, so what says how shapes shall come has no effect there. The [SOAP messages](#soap-messages) and the
+[settings](#settings) are at the end.
 
 | who | may call it |
 |---|---|
@@ -85,6 +86,7 @@ String SoapValues() {
 | `TransportType` of replicas | `%s`; in `GDSData` 0 for `EmbeddedData`, 2 for an upload, whose id is the `URL` |
 | `ExportFormat` | 4 a GeoPackage, 2 a geodatabase folder; `CreateReplica` also needs `Compressed` to be true |
 | `ReplicaDescription` of `AlteredReplica` | another choice of rows, for later edits: what lies there already does not come |
+| `SyncModel` | 0 a replica is synchronised as a whole, 1 each layer by itself |
 | `SourceType` | %s |
 | `ReconcilePolicy` | %s |
 )",
