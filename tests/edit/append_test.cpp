@@ -446,6 +446,7 @@ TEST(Append, ARefusalOrABrokenSourceChangesNothingNotEvenByTruncation) {
       {"/layers/0", "a.csv", csv, {upsert, {"upsertMatchingField", "depth"}}, "400", "not an unique and indexed"},
       {"/layers/0", "a.csv", csv, {upsert, {"upsertMatchingField", "x"}}, "400", "not found in the target table"},
       {"/layers/0", "a.csv", csv, {{"appendFields", "[1]"}}, "400", "reading the appendFields"},
+      {"/layers/0", "a.csv", csv, {{"appendFields", R"(["depht"])"}}, "400", "reading the appendFields"},
       {"/layers/0", "a.csv", csv, {{"fieldMappings", R"([{"name":"code"}])"}}, "400", "reading the fieldMappings"},
       {"/layers/0", "a.csv", csv, {{"layerMappings", "[{}]"}}, "400", "reading the layerMappings"},
       {"/layers/0", "a.csv", csv, {{"layerMappings", R"([{"id": 0, "fieldMappings": {}}])"}}, "400", "layerMappings"},

@@ -13,6 +13,9 @@ void ReadAppendFields(IJSONArray* appendFields, AppendContext& context) {
     context.appendFields.insert(std::move(name));
   }
   const LayerFields& fields = context.targetLayer->fields;
+  // One slip would have rows appended that hold nothing.
+  if (std::ranges::none_of(context.appendFields, [&](const String& name) { return fields.published.Find(name) >= 0; }))
+    Fail(E_FAIL);
   for (const String& id : {fields.oidPropName, fields.globalIdPropName}) {
     if (!id.empty()) context.appendFields.insert(id);
   }

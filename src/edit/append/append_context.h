@@ -27,7 +27,7 @@ struct AppendContext {
 };
 
 // Each takes the parameter of that name, null for an absent one, and is E_FAIL for an element of another form.
-// The target layer must be set: its ids are always among the fields.
+// The target layer must be set: its ids are always among the fields. E_FAIL if it has none of those that are named.
 void ReadAppendFields(IJSONArray* appendFields, AppendContext& context);
 void ReadFieldMappings(IJSONArray* fieldMappings, AppendContext& context);
 // The first element with the target's id.
