@@ -13,7 +13,6 @@
 
 #include "com/file_handle.h"
 #include "com/stream.h"
-#include "com/value_text.h"
 
 namespace kelvo {
 

@@ -2,7 +2,6 @@
 
 #include <memory>
 
-#include "com/date.h"
 #include "com/unknown.h"
 #include "geometry/reference.h"
 #include "geometry/shape.h"

@@ -3,7 +3,6 @@
 #include <proj.h>
 #include <proj_experimental.h>
 
-#include <algorithm>
 #include <cmath>
 #include <mutex>
 

@@ -1,6 +1,5 @@
 #include "host/hosted_map_server.h"
 
-#include "base/text.h"
 #include "host/environment.h"
 #include "host/map_requests.h"
 #include "host/service_environment.h"

@@ -1,7 +1,5 @@
 #include <sqlite3.h>
 
-#include <algorithm>
-
 #include "base/disk_room.h"
 #include "base/hash.h"
 #include "base/text.h"

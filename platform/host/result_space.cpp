@@ -9,7 +9,6 @@
 #include "base/disk_room.h"
 #include "base/log.h"
 #include "base/process.h"
-#include "base/text.h"
 #include "com/error_info.h"
 #include "host/configuration.h"
 #include "host/environment.h"

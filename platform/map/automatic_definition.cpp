@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/text.h"
 #include "geodatabase/objects3d.h"
 #include "geodatabase/table.h"
 #include "geodatabase/templates.h"

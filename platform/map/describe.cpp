@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include "com/error_info.h"
 #include "geometry/encoding.h"
 #include "geometry/overlay.h"
 #include "json/vocabulary.h"

@@ -1,12 +1,9 @@
-#include <algorithm>
-
 #include "base/request_errors.h"
 #include "geodatabase/domains.h"
 #include "geodatabase/each_row.h"
 #include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "sql/conversions.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 namespace {

@@ -7,7 +7,6 @@
 #include "json/vocabulary.h"
 #include "map/analyses.h"
 #include "map/describe.h"
-#include "map/row_access.h"
 #include "networks/controller.h"
 #include "sql/date_zone.h"
 #include "xml/namespaces.h"

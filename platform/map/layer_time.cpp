@@ -1,7 +1,6 @@
 #include "map/map_layer.h"
 #include "map/row_access.h"
 #include "sql/date_ways.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 namespace {

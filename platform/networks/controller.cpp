@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "json/vocabulary.h"
 #include "networks/controller_object.h"
 #include "networks/making.h"
 #include "networks/topology.h"

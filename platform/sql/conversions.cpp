@@ -105,11 +105,11 @@ bool ReadBytes(const Variant& value, String* bytes) {
   return true;
 }
 
-std::optional<Cell> BlobCell(const Variant& value, FieldType type, int32_t srsId, String* memory) {
+std::optional<Cell> BlobCell(const Variant& value, FieldType type, String* memory) {
   memory->clear();
   if (type == FieldType::Geometry) {
     const auto geometry = query<IGeometry>(value.Object());
-    if (!geometry || TryWriteStored(geometry->Get(), srsId, memory)) return std::nullopt;
+    if (!geometry || TryWriteStored(geometry->Get(), 0, memory)) return std::nullopt;
   } else if (!ReadBytes(value, memory)) {
     return std::nullopt;
   }
@@ -217,7 +217,7 @@ Variant CellToVariant(const Cell& cell, const Field& field, ISpatialReference* r
   return CellToVariant(cell, field.isLoose ? kByKind[cell.kind] : field.type, reference);
 }
 
-std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* memory, int32_t srsId) {
+std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* memory) {
   const bool isNoText = value.IsText() && !value.Text().data();
   if (value.IsNothing() || isNoText || (value.Type() == VT_UNKNOWN && !value.Object())) return Cell();
   if (IsDateType(type)) return DateCell(value, type, memory);
@@ -231,7 +231,7 @@ std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* 
     case Cell::Real:
       return RealCell(value, type);
     case Cell::Blob:
-      return BlobCell(value, type, srsId, memory);
+      return BlobCell(value, type, memory);
     case Cell::Text:
       if (value.Type() == VT_UNKNOWN || value.IsArray()) return std::nullopt;
       return TextCell(value.AsText(), memory);

@@ -21,8 +21,8 @@ std::optional<Variant> TryCellToVariant(const Cell& cell, FieldType type, ISpati
 // A value as the cell that such a field stores; VT_EMPTY and VT_NULL give a null cell. Bytes of the cell lie in
 // `memory`, which must stay where it is. Numbers and texts are converted where nothing is lost (dates from milliseconds
 // since 1970 or ISO texts, GUIDs from any form, blobs from Base64); what does not fit gives none. Lengths and domains
-// are not checked. A shape is written as it is, with `srsId` in its header.
-std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* memory, int32_t srsId = 0);
+// are not checked. A shape is written as it is, without its reference.
+std::optional<Cell> VariantToCell(const Variant& value, FieldType type, String* memory);
 
 // The value as the Variant of that field type, by the rules of the two above.
 std::optional<Variant> FitValue(const Variant& value, FieldType type);

@@ -3,7 +3,6 @@
 #include <set>
 
 #include "base/text.h"
-#include "sql/tree/checker.h"
 #include "sql/tree/compiled.h"
 #include "sql/tree/evaluator.h"
 #include "sql/tree/standard_text.h"

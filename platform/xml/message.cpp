@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "base/text_limits.h"
 #include "xml/element/element.h"
-#include "xml/element/values.h"
 
 namespace kelvo {
 

@@ -1,10 +1,6 @@
-#include <algorithm>
-
 #include "base/text.h"
 #include "geodatabase/history/class_history.h"
-#include "geodatabase/history/history_state.h"
 #include "geodatabase/history/other_programs.h"
-#include "geodatabase/history/remade_tables.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/schema_batch.h"
 #include "geodatabase/schema/table_definition.h"

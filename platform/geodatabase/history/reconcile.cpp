@@ -10,7 +10,6 @@
 #include "geodatabase/history/parts.h"
 #include "geodatabase/schema/asset_tables.h"
 #include "geodatabase/store/observers.h"
-#include "geodatabase/store/write_plan.h"
 
 namespace kelvo::history {
 namespace {

@@ -9,7 +9,6 @@
 #include "geodatabase/history/sessions.h"
 #include "geodatabase/history/version_table.h"
 #include "geodatabase/store/store.h"
-#include "geodatabase/table.h"
 #include "geodatabase/validation/validating_workspace.h"
 
 namespace kelvo {

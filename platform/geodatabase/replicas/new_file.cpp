@@ -2,7 +2,6 @@
 
 #include "base/archive.h"
 #include "base/text.h"
-#include "geodatabase/replicas/registry.h"
 
 namespace kelvo::replicas {
 namespace {

@@ -10,7 +10,6 @@
 #include "geodatabase/replicas/sent_rows.h"
 #include "geodatabase/versions.h"
 #include "geodatabase/work.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 

@@ -1,6 +1,5 @@
 #include "geodatabase/unsent_rows.h"
 
-#include "base/text.h"
 #include "geodatabase/history/statements.h"
 #include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/store/store.h"

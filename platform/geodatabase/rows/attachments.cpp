@@ -15,7 +15,6 @@
 #include "json/document.h"
 #include "json/vocabulary.h"
 #include "json/writer.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 

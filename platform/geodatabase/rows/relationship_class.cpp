@@ -4,7 +4,6 @@
 #include "geodatabase/each_row.h"
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 namespace {

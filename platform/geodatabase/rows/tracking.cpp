@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "geodatabase/table.h"
-#include "geodatabase/workspace.h"
 
 namespace kelvo {
 

@@ -1,7 +1,4 @@
-#include <algorithm>
-
 #include "geodatabase/schema/asset_tables.h"
-#include "geodatabase/schema/catalogue_sql.h"
 #include "geodatabase/schema/class_rows.h"
 #include "geodatabase/schema/control_rows.h"
 #include "geodatabase/schema/domains.h"

@@ -8,7 +8,6 @@
 #include "geodatabase/schema/domains.h"
 #include "geodatabase/schema/table_layout.h"
 #include "sql/conversions.h"
-#include "sql/expression.h"
 
 namespace kelvo::schema {
 namespace {

@@ -8,7 +8,6 @@
 #include <optional>
 
 #include "base/text.h"
-#include "geodatabase/schema/catalogue_sql.h"
 
 namespace kelvo::schema {
 namespace {

@@ -55,12 +55,12 @@ class SchemaBatch {
   std::vector<SchemaRow> m_rows;
 };
 
-// Lets `work` write to sqlite_master. With "RESET" at the end the connection reads its schema again.
+// Lets `work` write to sqlite_master. After it the connection reads its schema again.
 template <class F>
-void WriteSchema(SqliteConnection& connection, F&& work, std::string_view end = "RESET") {
+void WriteSchema(SqliteConnection& connection, F&& work) {
   connection.Execute("PRAGMA writable_schema = ON");
   const HRESULT written = Guarded(work);
-  connection.Execute("PRAGMA writable_schema = " + String(end));
+  connection.Execute("PRAGMA writable_schema = RESET");
   ThrowIfFailed(written);
 }
 

@@ -9,7 +9,6 @@
 #include "geodatabase/schema/catalogue.h"
 #include "geometry/encoding.h"
 #include "geometry/unreadable_reference.h"
-#include "json/document.h"
 
 namespace kelvo::schema {
 namespace {

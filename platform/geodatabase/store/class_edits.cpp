@@ -9,7 +9,6 @@
 #include "geodatabase/store/store.h"
 #include "geometry/stored.h"
 #include "sql/conversions.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 namespace {

@@ -2,8 +2,6 @@
 
 #include <sqlite3.h>
 
-#include <algorithm>
-
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/row_checks.h"
 #include "geodatabase/store/store.h"

@@ -1,6 +1,5 @@
 #include "geodatabase/store/row_writer.h"
 #include "geodatabase/store/store.h"
-#include "geodatabase/store/write_plan.h"
 #include "geodatabase/table.h"
 
 namespace kelvo {

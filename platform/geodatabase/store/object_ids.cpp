@@ -4,7 +4,6 @@
 
 #include "geodatabase/store/store.h"
 #include "geodatabase/table.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 namespace {

@@ -6,7 +6,6 @@
 #include "geodatabase/store/sql_text.h"
 #include "geodatabase/store/store.h"
 #include "geometry/shape.h"
-#include "sql/expression.h"
 
 namespace kelvo {
 namespace {

@@ -1,7 +1,5 @@
 #include "geodatabase/table.h"
 
-#include <algorithm>
-
 #include "com/error_info.h"
 #include "geodatabase/store/class_edits.h"
 #include "geodatabase/store/row_checks.h"

@@ -2,7 +2,6 @@
 
 #include "base/enum_values.h"
 #include "base/text.h"
-#include "geodatabase/each_row.h"
 #include "geodatabase/feature_mentions.h"
 #include "geodatabase/names.h"
 #include "geodatabase/workspace.h"

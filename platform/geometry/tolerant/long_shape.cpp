@@ -2,7 +2,6 @@
 
 #include "geometry/detail/arcs.h"
 #include "geometry/detail/geos.h"
-#include "geometry/detail/structure.h"
 #include "geometry/linework.h"
 #include "geometry/overlay/operation.h"
 

@@ -2,8 +2,6 @@
 
 #include <ctime>
 
-#include "base/text.h"
-
 namespace kelvo {
 namespace {
 

@@ -5,7 +5,6 @@
 #include <condition_variable>
 #include <deque>
 #include <list>
-#include <memory>
 #include <mutex>
 #include <thread>
 

@@ -6,7 +6,6 @@
 
 #include "base/process.h"
 #include "base/url_text.h"
-#include "host/host_log.h"
 #include "host/jobs.h"
 #include "host/state/databases.h"
 #include "host/state/job_queue.h"

@@ -1,6 +1,5 @@
 #include "networks/network/associations.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
 

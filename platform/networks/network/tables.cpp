@@ -6,7 +6,6 @@
 #include "com/error_info.h"
 #include "geodatabase/each_row.h"
 #include "networks/controller_object.h"
-#include "sql/expression.h"
 
 namespace kelvo::network {
 namespace {

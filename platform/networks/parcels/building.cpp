@@ -4,7 +4,6 @@
 
 #include "base/deadline.h"
 #include "geometry/areas.h"
-#include "geometry/measure.h"
 #include "networks/parcel_operations.h"
 #include "networks/parcels/former_land.h"
 #include "networks/parcels/measures.h"

@@ -2,7 +2,6 @@
 #include <array>
 #include <cmath>
 
-#include "geometry/linework.h"
 #include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"

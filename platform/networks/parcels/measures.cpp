@@ -1,6 +1,5 @@
 #include "networks/parcels/measures.h"
 
-#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <numbers>

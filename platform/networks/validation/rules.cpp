@@ -8,7 +8,6 @@
 #include "geometry/linework.h"
 #include "geometry/long_shape.h"
 #include "geometry/measure.h"
-#include "networks/windows.h"
 
 namespace kelvo::validation {
 namespace {

@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "geometry/areas.h"
-#include "geometry/measure.h"
 #include "geometry/overlay.h"
 #include "geometry/projection.h"
 #include "networks/validation/error_rows.h"

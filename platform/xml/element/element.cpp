@@ -1,7 +1,5 @@
 #include "xml/element/element.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "com/error_info.h"
 #include "com/stream.h"
