@@ -1,7 +1,5 @@
 #include "controllers/admission.h"
 
-#include <algorithm>
-
 #include "layer/versioning.h"
 #include "networks/topology.h"
 

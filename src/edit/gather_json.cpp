@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "edit/edit_answers.h"
 #include "edit/gathering.h"
 #include "edit/json_features.h"
@@ -78,6 +76,10 @@ TableChanges ReadChanges(const ApplyEditsCall& call, JSONTableEdits& json) {
     CheckNames(json.members, kServiceEditNames);
   } else if (!call.parameters.editsUploadId.empty()) {  // Else they are the request's own parameters.
     CheckNames(json.members, kLayerEditNames);
+    // The rows of another layer have the same ids.
+    if (Member<int32_t>(json.members, c_id).value_or(call.layer->id) != call.layer->id) {
+      Fail(RefuseParameter(E_INVALIDARG, c_id));
+    }
   }
   changes.layer = isOfService ? FindEditedLayer(call, Member<int32_t>(json.members, c_id).value_or(-1)) : call.layer;
   CheckForms(json.members, !isOfService);

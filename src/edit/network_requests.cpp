@@ -1,7 +1,5 @@
 #include "edit/network_requests.h"
 
-#include <algorithm>
-
 #include "base/errors.h"
 #include "base/request_errors.h"
 #include "json/vocabulary.h"

@@ -2,7 +2,6 @@
 
 #include <span>
 
-#include "com/work.h"
 #include "layer/query_preparation.h"
 #include "module/edit_result.h"
 

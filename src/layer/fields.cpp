@@ -36,7 +36,6 @@ void DescribeShape(const TableInfo& info, LayerGeometry& geometry) {
 
 PropertyInfo DescribeField(const Field& field, const MapField* ofMap) {
   PropertyInfo property{field};
-  property.nameQualified = !EqualNoCase(SplitColumnName(field.name).column, field.name);
   if (ofMap && !ofMap->alias.empty()) property.alias = ofMap->alias;
   if (ofMap && !ofMap->editable) property.editable = false;
   if (property.alias.empty()) property.alias = field.name;

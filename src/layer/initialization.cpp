@@ -137,10 +137,8 @@ void InitContents(GraphicFeatureLayer& layer, const LayerInit& init) {
   Step(layer, "InitializeTimeMetadata", [&] { InitializeTimeMetadata(layer); });
   AttachmentsStep(layer);
   Step(layer, "InitializeRelateInfos", [&] { InitializeRelateInfos(layer); });
-  if (!init.skipEditorTracking) {
-    Step(layer, "InitializeEditorTrackingAndAccessControl",
-         [&] { InitializeEditorTrackingAndAccessControl(layer, init); });
-  }
+  Step(layer, "InitializeEditorTrackingAndAccessControl",
+       [&] { InitializeEditorTrackingAndAccessControl(layer, init); });
   InitializeDateFields(layer);
   Step(layer, layer.IsTable() ? "InitTypesAndTemplatesForTable" : "AddLayerTableTemplate",
        [&] { AddLayerTableTemplate(layer); });

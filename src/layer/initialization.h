@@ -13,7 +13,6 @@ struct LayerInit {
   // The service's zone for them; null for UTC.
   ITimeReference* editorTrackingTimeReference = nullptr;
   String editorTrackingTimeZone;
-  bool skipEditorTracking = false;
 };
 
 // Once for each object; neither reads rows. After a failure the object is of no use.

@@ -1,7 +1,5 @@
 #include "layer/queries.h"
 
-#include <algorithm>
-
 #include "geodatabase/each_row.h"
 #include "geometry/stored.h"
 #include "layer/membership.h"

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "module/platform.h"
@@ -13,10 +12,6 @@ namespace orvane {
 struct PropertyInfo : Field {
   // Markup in its values is let through.
   bool trusted = false;
-  // The name has a table's name in front.
-  bool nameQualified = false;
-  // Where the column has another type than clients are told.
-  std::optional<FieldType> databaseType;
 };
 using PropertyInfos = std::vector<PropertyInfo>;
 

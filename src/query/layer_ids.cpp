@@ -1,6 +1,5 @@
 #include "query/layer_ids.h"
 
-#include <algorithm>
 #include <set>
 
 #include "json/vocabulary.h"

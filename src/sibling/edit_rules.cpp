@@ -1,7 +1,6 @@
 #include "sibling/edit_rules.h"
 
 #include "base/caller.h"
-#include "base/errors.h"
 #include "geodatabase/cursor.h"
 #include "geodatabase/edits.h"
 #include "map/row_access.h"

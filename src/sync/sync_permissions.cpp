@@ -2,7 +2,6 @@
 
 #include "base/caller.h"
 #include "host/environment.h"
-#include "json/vocabulary.h"
 #include "module/service_capabilities.h"
 #include "service/graphic_orvane.h"
 

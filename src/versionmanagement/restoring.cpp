@@ -1,5 +1,4 @@
 #include "base/caller.h"
-#include "base/errors.h"
 #include "base/request_errors.h"
 #include "geodatabase/history.h"
 #include "geodatabase/table.h"

@@ -23,7 +23,6 @@ Fields PresentedFields(const GraphicFeatureLayer& layer, Fields fields) {
     if (!info) continue;
     field.alias = info->alias;
     field.length = info->length;
-    if (info->databaseType) field.type = info->type;
   }
   return fields;
 }

@@ -148,7 +148,7 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
       {"/layers/0/deleteFeatures", {{"where", "depth = 12"}, {"returnCountOnly", "true"}}, "'returnCountOnly'"},
       {"/layers/0/addFeatures", {{"features", "[" + Well("New") + "]"}, {"useGlobalIds", "true"}}, "'useGlobalIds'"},
       {"/createReplica", {{"layers", "0"}, {"where", "depth = 12"}}, "'where' is not known here."},
-      {"/createReplica", {{"layers", "0"}, {"outFields", "name"}}, "'outFields' is not known here"},
+      {"/createReplica", {{"layers", "0"}, {"outfields", "name"}}, "'outFields' is not known here"},
       {"/createReplica", {{"layerQueries", R"({"0": {"objectIds": "1"}})"}}, "'objectIds' is not known here."},
       {"/applyEdits", {{"edits", Format(R"([{"id": 0, "features": {"adds": [%s]}}])", Well("New"))}}, "'features'"},
       {"/layers/0/applyEdits",
@@ -207,6 +207,7 @@ TEST(UploadedJson, OfALayerHoldsItsEditsOrNothing) {
   for (const auto& [upload, status] : {std::pair(Format(R"({"edits": [{"id": 0, %s}]})", adds), 400),
                                        {Format(R"({"type": "a", "features": [%s]})", Well("New")), 400},
                                        {R"({"type": "a"})", 400},
+                                       {Format(R"({"id": 1, %s})", adds), 400},
                                        {"{}", 200},
                                        {R"({"adds": []})", 200}}) {
     const HttpResult answer = town.ApplyUpload("/layers/0", "json", upload);

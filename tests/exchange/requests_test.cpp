@@ -205,6 +205,8 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
       {whole, R"("edits": [{"id": 9}])", 500, "Layer: 9 not found"},
       {whole, R"("edits": [{"features": {}}])", 400, "Invalid value for parameter: edits."},
       {whole, R"("edits": [{"id": 0, "adds": [{"attributes": {"name": "New"}}]}])", 400, "belongs into"},
+      {whole, R"("edits": [{"id": 0, "edits": {"adds": [{"attributes": {"name": "New"}}]}}])", 400, "belong into"},
+      {whole, R"("edits": [{"id": "0", "features": {}}])", 400, "needs the"},
       {whole, R"("edits": [{"id": 0, "features": {"deleteIds": "{00000000-0000-0000-0000-000000000001}"}}])", 400,
        "must be a list"},
       {whole, R"("edits": [{"id": 9, "features": {"adds": [{"attributes": {"name": "New"}}]}}])", 400, "layer 9"},

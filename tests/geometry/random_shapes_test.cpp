@@ -2,7 +2,6 @@
 // error, and geodesics.
 #include <geodesic.h>
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <random>

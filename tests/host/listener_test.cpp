@@ -30,11 +30,13 @@ TEST(Listener, WaitsForWorkThatOutlastsTheGraceButNotForClientsWhoDoNotRead) {
 }
 
 TEST(Listener, WhereTheSystemGivesNoMoreThreadsANewClientTakesThatOfAnIdleOne) {
-  const auto serve = [](int socket, Listener::Activity& activity) {
+  std::atomic<bool> isIdle = false;
+  const auto serve = [&](int socket, Listener::Activity& activity) {
     char question = 0;
     while (recv(socket, &question, 1, 0) > 0) {
       activity.idle = true;
       activity.lagsFrom = std::chrono::steady_clock::now();
+      isIdle = true;
       send(socket, "!", 1, MSG_NOSIGNAL);
     }
   };
@@ -42,7 +44,7 @@ TEST(Listener, WhereTheSystemGivesNoMoreThreadsANewClientTakesThatOfAnIdleOne) {
   listener.Start(serve);
   RawConnection idle(listener.Port());
   idle.Send("?");
-  std::this_thread::sleep_for(100ms);
+  ASSERT_TRUE(Eventually([&] { return isIdle.load(); }));
 
   pthread_attr_t usual, greedy;
   pthread_getattr_default_np(&usual);

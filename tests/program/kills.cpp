@@ -8,7 +8,6 @@
 #include <fstream>
 #include <future>
 #include <random>
-#include <thread>
 
 #include "support/geodatabase.h"
 #include "support/seed.h"

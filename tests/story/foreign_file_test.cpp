@@ -2,8 +2,6 @@
 
 #include "support/foreign_file.h"
 
-#include <algorithm>
-
 #include "base/process.h"
 #include "office.h"
 #include "support/gdal.h"

@@ -41,9 +41,12 @@ void ReadRequest(ReplicaRequest& request) {
         400, "'gdbVersion' is not supported: replicas and extracts are taken from the published version."));
   }
   // Harmless elsewhere; here all fields would be handed out.
-  String fields;
-  if (TakeListed(parameters.input, "outFields", &fields) && !fields.empty() && Trim(fields) != "*") {
-    Fail(request.reporter.RefuseWithStatus(400, "'outFields' is not known here: 'layerQueries' has the fields."));
+  for (const JSONMember& member : parameters.input->Members()) {
+    String fields;
+    if (EqualAsciiNoCase(member.key, "outFields") && TakeListed(parameters.input, member.key, &fields) &&
+        !fields.empty() && Trim(fields) != "*") {
+      Fail(request.reporter.RefuseWithStatus(400, "'outFields' is not known here: 'layerQueries' has the fields."));
+    }
   }
 
   const SyncDataOptions offered(static_cast<uint64_t>(service.info.syncDataOptions));

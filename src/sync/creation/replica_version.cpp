@@ -1,7 +1,5 @@
 #include "sync/creation/replica_version.h"
 
-#include <algorithm>
-
 #include "base/caller.h"
 #include "base/time.h"
 #include "geodatabase/versions.h"

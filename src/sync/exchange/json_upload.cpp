@@ -262,11 +262,14 @@ bool HasEdits(IJSONObject* edits) {
 
 String FlawOfLayer(std::span<const SyncLayer> layers, IJSONObject* element) {
   int32_t id = -1;
-  if (!element || !Take(element, c_id, &id)) return "Each element needs the \"id\" of a layer.";
+  if (!element || !element->Get(c_id, &id)) return "Each element needs the \"id\" of a layer.";
   for (const char* key : {c_adds, c_updates, "deletes", "deleteIds"}) {
     if (IsFilled(element, key))
       return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
   }
+  const auto has = [&](const char* key) { return element->Kind(key) != JSONKind::absent; };
+  if (element->Count() > 1 && !has(c_features) && !has(replica_keys::kAttachments))
+    return Format("Layer %d: edits belong into \"features\" or \"attachments\".", id);
   for (const auto& [key, ofAttachments] : {std::pair(c_features, false), {replica_keys::kAttachments, true}}) {
     const auto edits = Member<ComPtr<IJSONObject>>(element, key);
     if (!edits && IsGiven(element, key)) return Format("Layer %d: \"%s\" must be an object.", id, key);
