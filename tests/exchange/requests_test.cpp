@@ -206,6 +206,7 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
       {whole, R"("edits": [{"features": {}}])", 400, "Invalid value for parameter: edits."},
       {whole, R"("edits": [{"id": 0, "adds": [{"attributes": {"name": "New"}}]}])", 400, "belongs into"},
       {whole, R"("edits": [{"id": 0, "edits": {"adds": [{"attributes": {"name": "New"}}]}}])", 400, "belong into"},
+      {whole, R"("edits": [{"id": 0, "name": "Wells", "adds": []}])", 200, "NoEdits"},
       {whole, R"("edits": [{"id": "0", "features": {}}])", 400, "needs the"},
       {whole, R"("edits": [{"id": 0, "features": {"deleteIds": "{00000000-0000-0000-0000-000000000001}"}}])", 400,
        "must be a list"},

@@ -268,7 +268,10 @@ String FlawOfLayer(std::span<const SyncLayer> layers, IJSONObject* element) {
       return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
   }
   const auto has = [&](const char* key) { return element->Kind(key) != JSONKind::absent; };
-  if (element->Count() > 1 && !has(c_features) && !has(replica_keys::kAttachments))
+  const auto mayBeEdits = [&](JSONMember& member) {
+    return member.node.Kind() >= JSONKind::object && IsFilled(element, member.key);
+  };
+  if (!has(c_features) && !has(replica_keys::kAttachments) && std::ranges::any_of(element->Members(), mayBeEdits))
     return Format("Layer %d: edits belong into \"features\" or \"attachments\".", id);
   for (const auto& [key, ofAttachments] : {std::pair(c_features, false), {replica_keys::kAttachments, true}}) {
     const auto edits = Member<ComPtr<IJSONObject>>(element, key);
