@@ -1,5 +1,6 @@
 #include "sync/sync_parameters.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/markup.h"
@@ -182,7 +183,8 @@ bool ReadLayerQueries(P& p, std::string_view key) {
     std::vector<String> fields;
     // Passed over, it would have all fields handed out.
     if (!TakeIfGiven(*query, c_fields, &fields)) return false;
-    if (!fields.empty()) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
+    const bool areAll = fields.empty() || std::ranges::count(fields, "*") > 0;
+    if (!areAll) p.layerQueryFields[layer].insert(fields.begin(), fields.end());
   }
   return true;
 }

@@ -102,7 +102,8 @@ TEST(ReplicaContent, IsCutAndProjectedInTheReferencesOfTheRequest) {
   OfflineService service(data);
   // A metre at the equator is 8.98e-6 degrees.
   const Answer answer = service.CreateReplica(R"("geometry": "0.0004,0.0004,0.0005,0.0005", "inSR": 4326,
-      "replicaSR": 4326, "dataFormat": "json", "transportType": "kelvoTransportTypeEmbedded")");
+      "replicaSR": 4326, "dataFormat": "json", "transportType": "kelvoTransportTypeEmbedded",
+      "layerQueries": {"0": {"fields": "*"}})");
   ASSERT_EQ(answer.At("layers/0/features/*/attributes/name"), "Far") << answer.body;
   EXPECT_NEAR(std::stod(answer.At("layers/0/features/0/geometry/coordinates/0")), 0.000449158, 1e-9);
 }

@@ -48,6 +48,10 @@ void ReadRequest(ReplicaRequest& request) {
       Fail(request.reporter.RefuseWithStatus(400, "'outFields' is not known here: 'layerQueries' has the fields."));
     }
   }
+  if (!parameters.layerQueryFields.empty() && IsGeodatabase(parameters.dataFormat)) {
+    Fail(request.reporter.RefuseWithStatus(
+        400, "'fields' needs another 'dataFormat': a geodatabase has all that a layer shows."));
+  }
 
   const SyncDataOptions offered(static_cast<uint64_t>(service.info.syncDataOptions));
   const SyncDataOptions asked(static_cast<uint64_t>(parameters.syncDataOptions));
