@@ -66,7 +66,7 @@ const char* KmlType(FieldType type) {
 // Finds the class of a row. The number behind the last class stands for the renderer's own symbol.
 class Classifier {
  public:
-  Classifier(const Renderer& renderer, const Fields& fields) : m_renderer(renderer), m_fields(fields) {
+  Classifier(const Renderer& renderer, const Fields& fields) : m_renderer(renderer) {
     for (const String& name : renderer.fields) m_positions.push_back(fields.Find(name));
     if (std::ranges::count(m_positions, -1) > 0) m_positions.clear();
     for (size_t i = 0; i < renderer.classes.size(); ++i) m_byValue.emplace(renderer.classes[i].value, i);
@@ -98,7 +98,6 @@ class Classifier {
   }
 
   const Renderer& m_renderer;
-  const Fields& m_fields;
   std::vector<int> m_positions;
   std::unordered_map<String, size_t> m_byValue;
   String m_value;
