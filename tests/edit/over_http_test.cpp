@@ -137,6 +137,7 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
       {"/layers/0/calculate", calculating({{"ids", "0"}}), "'ids' is not known here."},
       {"/layers/0/calculate?ids=1", calculating({}), "'ids' is not known here."},
       {"/layers/0/calculate?filter=1", {{"f", "json"}}, "'filter' is not known here."},
+      {"/layers/0/calculate?fid=1", calculating({}), "'fid' is not known here."},
       {"/layers/0/calculate?objectid=1", calculating({}), "'objectid' is misspelt"},
       {"/layers/0/calculate", calculating({{"objectids", ""}}), "'objectids' is misspelt"},
       {"/layers/0/calculate", calculating({{"objectIds[]", "1"}}), "like 1,2,3; objects are JSON."},
@@ -171,7 +172,7 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
                                            {"layerDefs", "{}"},
                                            {"returnCountOnly", "false"},
                                            {"resultOffset", "0"}});
-  EXPECT_EQ(town.client.Post("/layers/0/calculate", harmless).At("updatedFeatureCount"), "1");
+  EXPECT_EQ(town.client.Post("/layers/0/calculate?apikey=7", harmless).At("updatedFeatureCount"), "1");
   // A gateway puts its key into the address, and the job that runs later has the request without it.
   const HttpResult submitted = town.client.Post("/layers/0/applyEdits?apikey=7&outFields=*",
                                                 {{"adds", "[" + Well("New") + "]"}, {"async", "true"}});

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <poll.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -42,6 +44,14 @@ std::vector<pid_t> ChildrenOf(pid_t process) {
   return children;
 }
 
+// Until it is gone, which takes a while on a busy machine, it holds its locks.
+void KillAndAwait(pid_t process) {
+  pollfd end{.fd = static_cast<int>(syscall(SYS_pidfd_open, process, 0)), .events = POLLIN};
+  kill(process, SIGKILL);
+  EXPECT_EQ(poll(&end, 1, 60'000), 1);
+  close(end.fd);
+}
+
 // Without a delay the kill waits for the answer.
 Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional<Clock::duration> delay) {
   std::future<void> running = std::async(std::launch::async, victim.work, std::cref(program));
@@ -65,7 +75,7 @@ Try WorkAndKill(const KilledWork& victim, RunningProgram& program, std::optional
   const std::vector<pid_t> workers = ChildrenOf(program.ProcessId());
   for (const pid_t worker : workers) kill(worker, SIGSTOP);
   outcome.killedInside = !outcome.answered && IsInside(victim);
-  for (const pid_t worker : workers) kill(worker, SIGKILL);
+  for (const pid_t worker : workers) KillAndAwait(worker);
   EXPECT_EQ(program.Stop(SIGKILL), 128 + SIGKILL) << program.Log();
   return outcome;
 }

@@ -12,6 +12,7 @@
 #include "host/http/multipart_form.h"
 #include "host/state/databases.h"
 #include "json/in_place.h"
+#include "json/parameters.h"
 #include "json/vocabulary.h"
 
 namespace kelvo {
@@ -86,6 +87,11 @@ void RequestInput::LeaveToGateways(const std::function<bool(std::string_view nam
   for (const String& name : m_ofAddress) {
     if (!isKnown(name)) m_input->Remove(name);
   }
+}
+
+bool RequestInput::ChoosesRows() const {
+  constexpr std::string_view kChoices[] = {"where", c_objectIds, c_geometry, "time", "fullText"};
+  return std::ranges::any_of(kChoices, [&](std::string_view name) { return IsFilled(m_input, name); });
 }
 
 void RequestInput::ReadBody(HttpRequest& request) {

@@ -41,6 +41,8 @@ class RequestInput {
   // An edit refuses names that are not known, but gateways put keys of their own into the address. So what only the
   // address has is left out if it is not known, where the body has parameters.
   void LeaveToGateways(const std::function<bool(std::string_view name)>& isKnown);
+  // A calculation is for all rows otherwise.
+  bool ChoosesRows() const;
   // The body as it is.
   String ReadBytes(HttpRequest& request);
 

@@ -124,7 +124,9 @@ void Visit::CallRest(Path path) {
   if (!askedFormat) properties->Put("defaultFormat", true);
   RestRequest request{{}, resource, hasOperation ? std::string_view(path.back()) : "", {}, format, properties};
   m_changes = isUpload ? hasOperation : m_container.Changes(m_service->name, type, request);
-  if (m_changes) {
+  // Else a name in the address may be meant to choose them.
+  const bool saysWhichRows = !EqualNoCase(request.operation, "calculate") || m_parameters.ChoosesRows();
+  if (m_changes && saysWhichRows) {
     m_parameters.LeaveToGateways(
         [&](std::string_view name) { return m_container.KnowsParameter(m_service->name, name); });
   }
