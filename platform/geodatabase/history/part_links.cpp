@@ -172,7 +172,7 @@ void AddMentions(HistoryState& state, const Control& control, std::vector<PartLi
       links->push_back({.whole = LinkEnd(state, source.classId, whole.fields[whole.globalId].name),
                         .part = LinkEnd(state, part->classId, mention.feature, mention.source, source.sourceId),
                         .isMention = true,
-                        .hasUnits = whole.fields.Find(kFirstUnitField) >= 0 && whole.fields.Find(kLastUnitField) >= 0,
+                        .hasUnits = HasUnits(whole),
                         .firstUnit = mention.firstUnit,
                         .lastUnit = mention.lastUnit});
     }
@@ -196,6 +196,10 @@ void AddRecords(HistoryState& state, const Control& control, std::vector<PartLin
 }
 
 }  // namespace
+
+bool HasUnits(const TableInfo& info) {
+  return info.fields.Find(kFirstUnitField) >= 0 && info.fields.Find(kLastUnitField) >= 0;
+}
 
 IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& parts, Moment at, Moment other) {
   const Keys keys = KeysOf(parts);

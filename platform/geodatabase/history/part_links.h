@@ -100,6 +100,9 @@ struct PartLink {
   std::optional<std::pair<LinkEnd, LinkEnd>> owned = {};
 };
 
+// Whether a row of the class may stand for several units.
+bool HasUnits(const TableInfo& info);
+
 // Of these parts, which the version has, those whose whole had other units at one moment than at another, or is gone.
 IdSet PartsOfChanged(const PartLink& link, int64_t version, const KeyedRows& parts, Moment at, Moment other);
 

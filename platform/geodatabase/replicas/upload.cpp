@@ -91,7 +91,7 @@ class TableUpload {
 
   void Apply(Change kind) {
     m_meant.Prepare(kind);
-    const bool hasUnits = m_info.fields.Find(kFirstUnitField) >= 0;
+    const bool hasUnits = history::HasUnits(m_info);
     std::unordered_set<String> seen;
     SentRows rows(m_delta, m_share, kind, m_reference);
     for (SentRow row; rows.Next(&row);) {
@@ -103,8 +103,8 @@ class TableUpload {
         row.former = std::exchange(row.globalId, known->second);
       }
       const ComPtr<IRow> stored = kind == Change::Update && hasUnits ? Find(row.globalId) : nullptr;
-      const auto gains = [&](const SentRow::Value& value) { return stored ? UnitsGained(stored, value) : 0; };
-      if (std::ranges::any_of(row.values, [&](const SentRow::Value& value) { return gains(value) < 0; })) {
+      const auto gains = [&](const SentRow::Value& value) { return UnitsGained(stored, value); };
+      if (stored && std::ranges::any_of(row.values, [&](int64_t gained) { return gained < 0; }, gains)) {
         // Associations may name what it gets besides.
         TakeAhead(row, [&](const SentRow::Value& value) { return gains(value) > 0; });
         m_divided.push_back(std::move(row));

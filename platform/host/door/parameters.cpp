@@ -19,9 +19,8 @@ namespace kelvo {
 namespace {
 
 constexpr char kToken[] = "token", kFormat[] = "f";
-// A form sends every field, filled in or not. But parcels replaced without a record are deleted, and a calculation
-// without a selection is for all rows, so these must have been left out: null is refused there.
-constexpr std::string_view kMustTell[] = {c_record, c_objectIds, c_geometry, "time", "fullText"};
+// What chooses rows, beside `where`.
+constexpr std::string_view kSelection[] = {c_objectIds, c_geometry, "time", "fullText"};
 constexpr int32_t kMostParameters = 1000;
 // Of one that a service has read from JSON.
 constexpr size_t kBytesOfValue = 50;
@@ -90,8 +89,8 @@ void RequestInput::LeaveToGateways(const std::function<bool(std::string_view nam
 }
 
 bool RequestInput::ChoosesRows() const {
-  constexpr std::string_view kChoices[] = {"where", c_objectIds, c_geometry, "time", "fullText"};
-  return std::ranges::any_of(kChoices, [&](std::string_view name) { return IsFilled(m_input, name); });
+  const auto isFilled = [&](std::string_view name) { return IsFilled(m_input, name); };
+  return isFilled("where") || std::ranges::any_of(kSelection, isFilled);
 }
 
 void RequestInput::ReadBody(HttpRequest& request) {
@@ -268,7 +267,10 @@ void RequestInput::AddField(std::string_view name, String value) {
       name.find('[') != name.npos || (name == c_objectIds && !value.empty() && m_sent.contains(name));
   if (isPartOfList) Refuse(400, Format("'%s' is part of a list. %s", EncodeMarkup(name), kSeveralValues));
   if (value.empty()) {
-    const bool mustTell = std::ranges::any_of(kMustTell, [&](std::string_view key) { return EqualNoCase(name, key); });
+    // A form sends every field, filled in or not. But parcels replaced without a record are deleted, and a calculation
+    // without a selection is for all rows, so these must have been left out: null is refused there.
+    const auto isName = [&](std::string_view key) { return EqualNoCase(name, key); };
+    const bool mustTell = isName(c_record) || std::ranges::any_of(kSelection, isName);
     if (mustTell && m_input->Kind(name) == JSONKind::absent) m_input->Put(name, Variant::Null());
     return;
   }
