@@ -43,10 +43,11 @@ constexpr ParameterKey<Parameters> kQueryKeys[] = {
     {"restrictTemplatesToReferencedLayers", Plain<&Parameters::restrictTemplatesToReferencedLayers>},
     kOtherKey<Parameters>,
 };
+// "layerIds" is not read, but it is no slip: the service tells it of each template, and that comes back.
 constexpr ParameterName kTemplateNames[] = {
-    {c_globalId},    {c_name}, {kDefaultTool}, {c_type},     {c_layerId}, {kSubtype},
-    {c_description}, {kTags},  {kVisible},     {kThumbnail}, {c_status},  {kDefinition, kTemplateDefinitionNames},
-    {kAnyName}};
+    {c_globalId},    {c_name},  {kDefaultTool}, {c_type},     {c_layerId}, {kSubtype},
+    {c_description}, {kTags},   {kVisible},     {kThumbnail}, {c_status},  {kDefinition, kTemplateDefinitionNames},
+    {c_layerIds},    {kAnyName}};
 constexpr ParameterKey<Parameters> kUpdateKeys[] = {
     {"sharedTemplates", Plain<&Parameters::sharedTemplates>, Need::Exact, kTemplateNames}, kOtherKey<Parameters>};
 constexpr ParameterKey<Parameters> kUseGlobalIds[] = {{"useGlobalIds", Plain<&Parameters::useGlobalIds>}};

@@ -186,6 +186,15 @@ TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {
   EXPECT_THAT(Update(R"({"globalId": "@B", "name": "Lost"}, {"globalId": "@F"})").Error(),
               HasSubstr("does not exists"));
 
+  // Templates as they are told.
+  for (const char* place : {"templates/0", "templates/1"}) {
+    const String told = List(R"({"ids": "1,2", "outSR": 4326})").At(place);
+    EXPECT_EQ(Update(Replace(told, R"("name":")", R"("name":"Our )")).status, 200) << told;
+  }
+  EXPECT_EQ(Names(), "Our A,Our B,New");
+  EXPECT_NEAR(std::stod(List(R"({"ids": 2})").At("templates/0/definition/parts/0/geometry/coordinates/0")), 111319.4908,
+              1e-3);
+
   EXPECT_THAT(Delete("@B").Error(), HasSubstr("Template is being used."));
   for (const char* inside : {"@B", "@C"}) {
     const Answer circle = Update(
@@ -195,7 +204,7 @@ TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {
   EXPECT_NE(Update(R"({"globalId": "@C", "definition": {"basePart": "@A"}})").At("items/0/hash"), hash);
   EXPECT_THAT(Delete("@B,@A").Error(), HasSubstr(WithIds("'@A'. Template is being used.")));
   EXPECT_THAT(Delete("@B,@F").Error(), HasSubstr("does not belong to any layer"));
-  EXPECT_EQ(Names(), "A,B,New");
+  EXPECT_EQ(Names(), "Our A,Our B,New");
   EXPECT_EQ(Ask("delete", R"({"globalids": ["@B", "@A", "@C"]})").body, R"({"success":true})");
   EXPECT_EQ(Names(), "");
   EXPECT_THAT(Rows(data.Open("GDB_EditingTemplateRelationships"), "Type"), ::testing::IsEmpty());

@@ -219,7 +219,8 @@ class Transcoder {
     return written;
   }
 
-  // A stored shape names its reference, since a template of a plain table has no other.
+  // A shape names its reference. A template of a plain table has no other, and one that a client has read in another
+  // reference may come back as it is.
   JsonPtr Geometry(IJSONObject* given) const {
     Shape shape;
     if (Failed(GuardedOut(&shape, [&] { return ReadShape(given, GeometryType::Any); }))) Reject(c_geometry);
@@ -233,7 +234,7 @@ class Transcoder {
     const HRESULT projected = Guarded([&] { return !to || Project(&shape, to) ? S_OK : S_FALSE; });
     if (m_target == Target::Table ? projected != S_OK : Failed(projected)) Reject(c_geometry);
     String text;
-    AppendShape(shape, m_target == Target::Table, &text);
+    AppendShape(shape, true, &text);
     return ParseJSON(text);
   }
 
