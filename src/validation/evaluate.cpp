@@ -73,7 +73,7 @@ void ReadTypes(EvaluateParams& parameters, std::string_view key) {
 
 constexpr ParameterName kSelectionNames[] = {{c_id}, {c_objectIds}, {c_globalIds}, {kAnyName}};
 
-constexpr ParameterKey<EvaluateParams> kEvaluateKeys[] = {
+constexpr ParameterKey<EvaluateParams> kOwnKeys[] = {
     {c_gdbVersion, Plain<&EvaluateParams::gdbVersion>, Need::Exact},
     {c_sessionId, Plain<&EvaluateParams::sessionId>, Need::Exact},
     {"evaluationArea", ReadArea, Need::Exact, kShapeNames},
@@ -82,8 +82,9 @@ constexpr ParameterKey<EvaluateParams> kEvaluateKeys[] = {
     {"evaluationType", Throwing<ReadTypes>, Need::Required},
     {c_returnEdits, Plain<&EvaluateParams::returnEdits>, Need::Exact},
     {c_async, Plain<&EvaluateParams::async>, Need::Exact},
-    kOtherKey<EvaluateParams>,
 };
+constexpr ParameterKey<EvaluateParams> kOthers[] = {kOtherKey<EvaluateParams>};
+constexpr auto kEvaluateKeys = Joined(kOwnKeys, kOthers);
 
 // The attribute rules of one request.
 class RuleEvaluation {
@@ -212,6 +213,11 @@ constinit const ParameterTable<EvaluateParams> kEvaluateParameters = TableOf<kEv
 void HandleREST_EvaluateOperation(Call& call) {
   Operation operation(call);
   EvaluateParams parameters = operation.Begin(kEvaluateParameters);
+  // It writes, and without a selection into all rows, so one under another name must not be passed over.
+  if (parameters.Asks(EvaluationType::CalculationRules)) {
+    operation.Check([&] { CheckRequestNames(parameters.input, kNamesOf<kOwnKeys>); },
+                    "DeserializeEvaluateParams failure");
+  }
   CompleteReference(call.server.Map(), &parameters.evaluationArea.reference);
   RuleEvaluation rules(operation, parameters);
   if (rules.IsAsked()) rules.Prepare();

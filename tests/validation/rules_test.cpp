@@ -117,6 +117,14 @@ TEST_F(Rules, CalculationsRunOnceBeforeTheValidationAndTouchOnlyRowsThatChange) 
   Prepare(data, R"plan({"tables": [{"name": "wells", "rules": [
     {"name": "down", "kind": "Calculation", "field": "depth", "expression": "ABS(depth)", "events": ["insert"]},
     {"name": "told", "kind": "Calculation", "field": "name", "expression": "CASE WHEN depth = 4 THEN name || '!' ELSE name END"}]}]})plan");
+  // Passed over, each would have all rows calculated.
+  for (const char* misnamed : {R"("objectIds": [2])", R"("where": "depth = 6")", R"("selecton": [{}])"}) {
+    const Answer refused = Ask("evaluate", Format(R"("evaluationType": ["calculationRules"], %s)", misnamed));
+    EXPECT_EQ(refused.status, 400) << misnamed;
+    EXPECT_THAT(refused.Error(), HasSubstr("Known are: gdbVersion, sessionId, evaluationArea,"));
+    Evaluate(Format(", %s", misnamed));
+  }
+  EXPECT_THAT(Rows(wells, "depth"), ElementsAre("-4", "6"));
   const Answer answer = Succeeding(Ask("evaluate", R"("evaluationType": ["validationRules", "calculationRules"])"));
   EXPECT_EQ(answer.At("errorsIdentified"), "0");
   EXPECT_THAT(Rows(wells, "depth, name, editor"), ElementsAre("4|well!|ann", "6|well|"));
