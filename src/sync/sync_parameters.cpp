@@ -240,6 +240,7 @@ constexpr ParameterKey<P> kSyncKeys[] = {
     {kReplicaId, ReadReplicaId},
     {kReplicaServerGen, Generation<&P::replicaServerGen>},
     {kReplicaServerSibGen, Generation<&P::replicaServerSibGen>},
+    {c_gdbVersion, Plain<&P::gdbVersion>},
     {"syncLayers", Plain<&P::syncLayers>, Need::Exact, kSyncLayerNames},
     {kTargetType, Code<&P::targetType, replicaTargetTypes, Case::Ignored>},
     {kSyncDirection, ReadSyncDirection},

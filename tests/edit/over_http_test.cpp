@@ -151,6 +151,7 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
       {"/createReplica", {{"layers", "0"}, {"where", "depth = 12"}}, "'where' is not known here."},
       {"/createReplica", {{"layers", "0"}, {"outfields", "name"}}, "'outFields' is not known here"},
       {"/createReplica", {{"layerQueries", R"({"0": {"objectIds": "1"}})"}}, "'objectIds' is not known here."},
+      {"/createReplica", {{"layers", "0"}, {"syncModel", "none"}, {"outSR", "4326"}}, "'replicaSR'"},
       {"/createReplica", {{"layerQueries", R"({"0": {"fields": "name"}})"}}, "'fields' needs another 'dataFormat'"},
       {"/applyEdits", {{"edits", Format(R"([{"id": 0, "features": {"adds": [%s]}}])", Well("New"))}}, "'features'"},
       {"/layers/0/applyEdits",

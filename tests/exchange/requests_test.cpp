@@ -2,6 +2,7 @@
 
 #include "base/archive.h"
 #include "exchange/synced_service.h"
+#include "geodatabase/versions.h"
 #include "host/jobs.h"
 #include "xml/namespaces.h"
 
@@ -163,6 +164,7 @@ TEST(Sync, WarnsTheOperatorOfDroppedEdits) {
 
 TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
   const WellField branched, layered(kPerLayer);
+  query<IVersion>(branched.Get())->CreateVersion({"draft", -1})->SetAccess(static_cast<int32_t>(VersionAccess::Public));
   const FieldCopy whole = SyncedService(branched).TakeOffline(), perLayer = SyncedService(layered).TakeOffline();
   const FieldCopy ofServer =
       SyncedService(layered).TakeOffline(R"("targetType": "server", "syncDirection": "download")");
@@ -206,7 +208,13 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
       {whole, R"("edits": [{"features": {}}])", 400, "Invalid value for parameter: edits."},
       {whole, R"("edits": [{"id": 0, "adds": [{"attributes": {"name": "New"}}]}])", 400, "belongs into"},
       {whole, R"("edits": [{"id": 0, "edits": {"adds": [{"attributes": {"name": "New"}}]}}])", 400, "belong into"},
+      {whole, R"("edits": [{"id": 0, "features": null, "edits": {"adds": [{}]}}])", 400, "belong into"},
+      {whole, R"("edits": [{"id": 0, "features": {"adds": null, "inserts": [{}]}}])", 400, "are listed under"},
       {whole, R"("edits": [{"id": 0, "name": "Wells", "adds": []}])", 200, "NoEdits"},
+      {whole, R"("edits": [{"id": 0, "features": {"adds": null}}], "gdbVersion": "DEFAULT")", 200, "NoEdits"},
+      {whole, R"("edits": [{"id": 0}], "gdbVersion": "draft")", 400, "go into the version DVN.DEFAULT, not into"},
+      {whole, R"("editsUploadId": "7", "gdbVersion": "draft")", 400, "go into the version DVN.DEFAULT, not into"},
+      {whole, R"("gdbVersion": "draft")", 200, "NoEdits"},
       {whole, R"("edits": [{"id": "0", "features": {}}])", 400, "needs the"},
       {whole, R"("edits": [{"id": 0, "features": {"deleteIds": "{00000000-0000-0000-0000-000000000001}"}}])", 400,
        "must be a list"},

@@ -65,6 +65,7 @@ TEST(CreateReplica, RefusesWhatItCannotReadOrDo) {
        badOptions + "refLayerServerGens is unreadable.."},
       {R"("syncModel": "none", "gdbVersion": "draft")", 400,
        "'gdbVersion' is not supported: replicas and extracts are taken from the published version."},
+      {R"("outsr": 4326)", 400, "'outSR' is not known here: 'replicaSR' has the reference of the copy."},
       {R"("layers": null)", 500, "Error in generating Root JSON."},
       {R"("layers": [])", 400, badTables + "Layer list is empty."},
       {R"("layers": [9])", 400, "Failed to create replica. Input layer list is empty."},

@@ -63,6 +63,17 @@ ComPtr<IGeometry> ReadArea(const ReplicaRequest& request, const Wording& wording
   return MakeGeometry(std::move(shape));
 }
 
+// The word of a query, which others pass over in any case: here the copy would be in another reference.
+void CheckOutSR(IJSONObject* input, ISpatialReference* ofCopy) {
+  for (const JSONMember& member : input->Members()) {
+    if (!EqualAsciiNoCase(member.key, c_outSR) || !IsGiven(input, member.key)) continue;
+    ComPtr<ISpatialReference> asked;
+    const auto read = [&] { return ReadReference(input->GetVariant(member.key)); };
+    if (!Readable(GuardedOut(&asked, read)) || !SameReference(asked, ofCopy))
+      Fail(E_INVALIDARG, "'outSR' is not known here: 'replicaSR' has the reference of the copy.");
+  }
+}
+
 void ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDescription& description) {
   const GraphicOrvane& service = request.call.server;
   if (!service.info.spatialReference && !service.layers.GetGraphicFeatureLayers().empty()) {
@@ -74,6 +85,7 @@ void ReadPlace(const ReplicaRequest& request, const Wording& wording, ReplicaDes
   if (!IsUsable(description.reference)) description.reference = nullptr;
   // KML knows no other, and the request's datum transformations are chosen by where they lead.
   if (request.parameters.dataFormat == SyncDataFormat::KML) description.reference = FindReference(kWgs84);
+  if (description.reference) CheckOutSR(request.parameters.input, description.reference);
 }
 
 HRESULT RefuseVersion(const ServerAndRestLogReporter& reporter, HRESULT failure) {

@@ -238,8 +238,9 @@ constexpr ParameterName kLayerEditNames[] = {
 String FlawOfTable(IJSONObject* edits) {
   if (IsFilled(edits, "deletes")) return "Deletes are listed under \"deleteIds\".";
   // Such as the "inserts" of version differences: passed over, the client would take them for sent.
-  const auto isKnown = [&](const auto& row) { return edits->Kind(row.second) != JSONKind::absent; };
-  if (edits->Count() > 0 && std::ranges::none_of(kEditLists, isKnown))
+  const auto isKnown = [&](const auto& row) { return IsGiven(edits, row.second); };
+  const auto isSaid = [&](const JSONMember& member) { return IsFilled(edits, member.key); };
+  if (std::ranges::none_of(kEditLists, isKnown) && std::ranges::any_of(edits->Members(), isSaid))
     return "Edits are listed under \"adds\", \"updates\" and \"deleteIds\".";
   for (const auto& [kind, key] : kEditLists) {
     const auto list = Member<ComPtr<IJSONArray>>(edits, key);
@@ -267,7 +268,7 @@ String FlawOfLayer(std::span<const SyncLayer> layers, IJSONObject* element) {
     if (IsFilled(element, key))
       return Format("Layer %d: \"%s\" belongs into \"features\" or \"attachments\".", id, key);
   }
-  const auto has = [&](const char* key) { return element->Kind(key) != JSONKind::absent; };
+  const auto has = [&](const char* key) { return IsGiven(element, key); };
   const auto mayBeEdits = [&](JSONMember& member) {
     return member.node.Kind() >= JSONKind::object && IsFilled(element, member.key);
   };

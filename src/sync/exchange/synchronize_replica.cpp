@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "geodatabase/versions.h"
 #include "host/host_log.h"
 #include "module/logged_step.h"
 #include "request/answers.h"
@@ -38,6 +39,7 @@ class SynchronizeRequest {
     FindOwnReplica();
     SetupSyncGeoTransformations(m_service, m_replica.description);
     SetOptions();
+    CheckVersion();
     if (!Uploads(m_direction)) CheckNothingIsSent();
     // A job does its work whatever an uploaded request says.
     if (m_parameters.async == true && !m_service.inProcess) return ThrowIfFailed(ProcessAsyncOperation(m_call));
@@ -141,6 +143,20 @@ class SynchronizeRequest {
           BoolText(m_options.rollbackOnFailure));
     }
     if (m_options.sendMovedOut) LogTrace(kSynchronizeReplica, "syncRowsMovedOutsideFilter flag is enabled.");
+  }
+
+  // Some clients name their version with all that they ask, but edits go into the replica's own.
+  void CheckVersion() const {
+    const String& named = m_parameters.gdbVersion;
+    const bool bringsEdits =
+        (m_parameters.edits && m_parameters.edits->Count() > 0) || !m_parameters.editsUploadId.empty();
+    const auto published = query<IVersion>(m_service.data.workspace);
+    if (named.empty() || !bringsEdits || !published || EqualNoCase(named, m_replica.version)) return;
+    // It may have another name since then.
+    const VersionInfo own = published->FindVersion(m_replica.versionId)->GetInfo();
+    if (published->FindVersion(named)->GetInfo().guid == own.guid) return;
+    Fail(m_reporter.RefuseWithStatus(400, "The edits of this replica go into the version %s, not into 'gdbVersion'.",
+                                     own.name));
   }
 
   // A replica file sends its edits until it hears that they have arrived. A client with a store of its own would take
