@@ -117,9 +117,18 @@ constexpr ParameterKey<OfAttachment> kFileKeys[] = {
     {"keywords", Listed<&OfAttachment::keywords>},
     {"exifInfo", Plain<&OfAttachment::exifInfo>},
 };
+// What upload widgets say of a file. Of the pieces of a large one they say more, which is refused: each piece would be
+// stored as a file.
+constexpr ParameterKey<OfAttachment> kWidgetKeys[] = {
+    {"name", PassOver<OfAttachment>, Need::Lenient},
+    {"qquuid", PassOver<OfAttachment>, Need::Lenient},
+    {"qqfilename", PassOver<OfAttachment>, Need::Lenient},
+    {"qqtotalfilesize", PassOver<OfAttachment>, Need::Lenient},
+};
 constexpr ParameterKey<OfAttachment> kAttachmentIdKey[] = {{"attachmentId", Plain<&OfAttachment::attachmentId>}};
 constexpr ParameterKey<OfAttachment> kAttachmentIdsKey[] = {{"attachmentIds", Plain<&OfAttachment::attachmentIds>}};
-constexpr auto kAddAttachmentKeys = Joined(kFileKeys, kSessionKeys<OfAttachment>, kRollbackKey<OfAttachment>);
+constexpr auto kAddAttachmentKeys =
+    Joined(kFileKeys, kWidgetKeys, kSessionKeys<OfAttachment>, kRollbackKey<OfAttachment>);
 constexpr auto kUpdateAttachmentKeys = Joined(kAttachmentIdKey, kAddAttachmentKeys);
 constexpr auto kDeleteAttachmentsKeys =
     Joined(kAttachmentIdsKey, kSessionKeys<OfAttachment>, kRollbackKey<OfAttachment>);

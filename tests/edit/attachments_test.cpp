@@ -99,6 +99,18 @@ TEST(AttachmentsOverHttp, AreAddedFromUploadsReplacedAndDeleted) {
   const FilePart newer{"attachment", "new.txt", "text/plain", "two"};
   EXPECT_EQ(client.PostFile("/layers/0/features/1/updateAttachment", newer, {{"attachmentId", "1"}}).body,
             R"({"updateAttachmentResult":{"objectId":1,"success":true}})");
+  // What upload widgets say beside a file passes, but no piece of a large one.
+  const Parameters widgets[] = {
+      {{"attachmentId", "1"}, {"name", "new.txt"}},
+      {{"attachmentId", "1"}, {"qquuid", "7"}, {"qqfilename", "new.txt"}, {"qqtotalfilesize", "3"}}};
+  for (Parameters form : widgets) {
+    EXPECT_EQ(client.PostFile("/layers/0/features/1/updateAttachment", newer, form).status, 200);
+    for (const char* ofPiece : {"chunk", "qqpartindex"}) {
+      form.emplace_back(ofPiece, "0");
+      EXPECT_EQ(client.PostFile("/layers/0/features/1/updateAttachment", newer, form).status, 400) << ofPiece;
+      form.pop_back();
+    }
+  }
   const HttpResult deleted = client.Post("/layers/0/features/1/deleteAttachments", {{"attachmentIds", "9, 3"}});
   EXPECT_EQ(JsonAt(deleted.Json(), "deleteAttachmentResults/*/success"), "false,true") << deleted.body;
   EXPECT_THAT(town.Stored(), ElementsAre("1 new.txt two", "2 b.svg <svg/>"));

@@ -39,7 +39,7 @@ struct Operation {
   String members;
   std::span<const ParameterName> parameters;
   std::vector<Effect> effects;
-  // These need what no plain layer has.
+  // These need what no plain layer has, or are only passed over.
   std::set<std::string_view> elsewhere{};
 };
 
@@ -59,6 +59,7 @@ const std::vector<Effect> kOfSessions = {
     {"usePreviousEditMoment", "true", kInSession},
     {"returnEditMoment", "true"},
 };
+const std::set<std::string_view> kOfWidgets = {"name", "qquuid", "qqfilename", "qqtotalfilesize"};
 const std::vector<Effect> kOfDates = {{"timeReferenceUnknownClient", "true", "", "", kWithoutZone}};
 
 constexpr char kCorner[] = R"("geometry": "-1,-1,12,12")";
@@ -243,7 +244,8 @@ const Operation kOperations[] = {
                              {"uploadId", R"("others.csv")"},
                              {"keywords", R"("new")"},
                              {"exifInfo", R"("[1]")"},
-                             {"rollbackOnFailure", "true", "", "layers/1/features/9"}}},
+                             {"rollbackOnFailure", "true", "", "layers/1/features/9"}},
+     kOfWidgets},
     {"layers/0/features/1", "updateAttachment", R"("attachmentId": 1, "uploadId": "rows.csv")",
      orvane::kUpdateAttachmentParameters.names,
      kOfSessions +
@@ -253,7 +255,8 @@ const Operation kOperations[] = {
                              {"uploadId", R"("others.csv")"},
                              {"keywords", R"("new")"},
                              {"exifInfo", R"("[1]")"},
-                             {"rollbackOnFailure", "true", R"("attachmentId": 9)", "layers/1/features/1"}}},
+                             {"rollbackOnFailure", "true", R"("attachmentId": 9)", "layers/1/features/1"}},
+     kOfWidgets},
     {"layers/0/features/1", "deleteAttachments", R"("attachmentIds": "1")", orvane::kDeleteAttachmentsParameters.names,
      kOfSessions +
          std::vector<Effect>{{"attachmentIds", R"("2")"},
