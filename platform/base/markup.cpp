@@ -149,4 +149,10 @@ String EncodeMarkup(std::string_view text) {
   return IsSafeText(text) ? String(text) : Replace(Replace(text, "<", "&lt;"), ">", "&gt;");
 }
 
+String ShownName(std::string_view name) {
+  constexpr size_t kMostShown = 100;
+  const std::string_view start = FirstChars(name, kMostShown);
+  return EncodeMarkup(start.size() == name.size() ? String(name) : String(start) + "...");
+}
+
 }  // namespace kelvo

@@ -66,7 +66,7 @@ bool SaysNothing(IJSONObject* input, std::string_view key) {
   std::vector<String> known;
   for (const ParameterName& row : names) known.emplace_back(row.name);
   Fail(RefuseRequest(E_PARAMETER_VALUE,
-                     Format("'%s' is not known here. Known are: %s.", EncodeMarkup(name), Join(known, ", "))));
+                     Format("'%s' is not known here. Known are: %s.", ShownName(name), Join(known, ", "))));
 }
 
 void CheckInside(JSONNode& node, std::span<const ParameterName> names, std::string_view* refused);
@@ -93,7 +93,7 @@ void Check(IJSONObject* object, std::span<const ParameterName> names, std::span<
     }
     const auto isGiven = [&](std::string_view name) { return EqualAsciiNoCase(name, given); };
     if (!isSlip && (SaysNothing(object, given) || std::ranges::any_of(harmless, isGiven))) continue;
-    if (refused && IsSafeText(given)) *refused = given;
+    if (refused && ShownName(given) == given) *refused = given;
     if (!isSlip) RefuseName(given, names);
     Fail(RefuseRequest(E_PARAMETER_VALUE, Format("The name '%s' is misspelt: '%s' is known.", given, meant->name)));
   }

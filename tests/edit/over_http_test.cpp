@@ -152,6 +152,7 @@ TEST(WordsOfOtherOperations, AreHeededOrRefused) {
       {"/createReplica", {{"layers", "0"}, {"outfields", "name"}}, "'outFields' is not known here"},
       {"/createReplica", {{"layerQueries", R"({"0": {"objectIds": "1"}})"}}, "'objectIds' is not known here."},
       {"/createReplica", {{"layers", "0"}, {"syncModel", "none"}, {"outSR", "4326"}}, "'replicaSR'"},
+      {"/layers/0/addFeatures", {{Format("[%s]", Well(String(200, 'x'))), ""}}, "xxx...' is part of a list."},
       {"/createReplica", {{"layerQueries", R"({"0": {"fields": "name"}})"}}, "'fields' needs another 'dataFormat'"},
       {"/applyEdits", {{"edits", Format(R"([{"id": 0, "features": {"adds": [%s]}}])", Well("New"))}}, "'features'"},
       {"/layers/0/applyEdits",

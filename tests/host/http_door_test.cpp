@@ -88,6 +88,10 @@ TEST_F(DoorTest, MakesOneInputOfQueryFormAndBody) {
   EXPECT_EQ(
       client.PostBody(kProbe + "/run?a=1&b=2", R"({"a": "5", "x": {"uploadedFile\u0050ath": "/etc"}})").At("input"),
       R"({"a":"5","b":2})");
+  // Files from Windows begin with a mark.
+  const String formType = "application/x-www-form-urlencoded";
+  for (const char* body : {"\xEF\xBB\xBF{\"ids\": [1]}", "\xEF\xBB\xBFids=[1]", "ids=%EF%BB%BF[1]"})
+    EXPECT_EQ(client.PostBody(kProbe + "/run", body, formType).At("input"), R"({"ids":[1]})") << body;
 
   const String large(3'000'000, 'x');
   const HttpResult echoed = client.Post(kProbe + "/run", {{"text", large}});

@@ -51,6 +51,12 @@ int64_t AnnouncedSize(const HttpRequest& request) {
   return request.Header("Transfer-Encoding").empty() ? LeadingInteger(request.Header("Content-Length")) : 0;
 }
 
+// Programs on Windows begin a file with it.
+void PassOverMark(String& text) {
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  if (text.starts_with(kMark)) text.erase(0, kMark.size());
+}
+
 bool NestsTooDeeply(std::string_view value) {
   value = Trim(value);
   if (!value.starts_with('[') && !value.starts_with('{')) return false;
@@ -101,6 +107,7 @@ void RequestInput::ReadBody(HttpRequest& request) {
   const std::string_view type = request.Header("Content-Type");
   if (IsMultipart(request)) return ReadParts(request);
   String body = ReadBytes(request);
+  PassOverMark(body);
   // Command-line tools label JSON as a form unless they are told otherwise.
   if (StartsWithNoCase(type, kRestJsonType) || Trim(body).starts_with('{')) return ReadObject(std::move(body));
   if (!body.empty() && !type.empty() && !StartsWithNoCase(type, "application/x-www-form-urlencoded"))
@@ -261,11 +268,12 @@ void RequestInput::AddField(std::string_view name, String value) {
   Count(name);
   if (name.empty()) return;
   if (!IsUtf8(name) || !IsUtf8(value)) Refuse(400, "Parameters must be UTF-8.");
+  PassOverMark(value);
   // Libraries write a list as ids[]=1&ids[]=2 or as ids=1&ids=2, and an object as rows[0][id]=1. Passed over, it would
   // have all rows chosen, and the last value alone another row.
   const bool isPartOfList =
       name.find('[') != name.npos || (name == c_objectIds && !value.empty() && m_sent.contains(name));
-  if (isPartOfList) Refuse(400, Format("'%s' is part of a list. %s", EncodeMarkup(name), kSeveralValues));
+  if (isPartOfList) Refuse(400, Format("'%s' is part of a list. %s", ShownName(name), kSeveralValues));
   if (value.empty()) {
     // A form sends every field, filled in or not. But parcels replaced without a record are deleted, and a calculation
     // without a selection is for all rows, so these must have been left out: null is refused there.
@@ -277,7 +285,7 @@ void RequestInput::AddField(std::string_view name, String value) {
   if (name == kToken) return TakeToken(std::move(value));
   if (!m_sent.emplace(name).second && name != kFormat) m_repeated = name;
   if (name == "exifInfo") return m_input->Put(name, value);  // A text, though it looks like a list.
-  if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", name));
+  if (NestsTooDeeply(value)) Refuse(400, Format("The parameter '%s' is nested too deeply.", ShownName(name)));
   const bool mayBeObject = Trim(value).starts_with('{');
   AddFormValue(m_input, name, m_texts.emplace_front(std::move(value)), &m_values);
   if (mayBeObject) DropForgedFile(name);

@@ -1,6 +1,7 @@
 #include "host/door/visit.h"
 
 #include "base/log.h"
+#include "base/markup.h"
 #include "base/url_text.h"
 #include "com/error_info.h"
 #include "host/door/accounts.h"
@@ -134,7 +135,7 @@ void Visit::CallRest(Path path) {
   request.input = input;
   if (m_changes && MayOnlyRead()) RefuseEdit();
   if (const String& name = m_parameters.Repeated(); m_changes && !name.empty()) {
-    Refuse(400, Format("The parameter '%s' comes more than once. %s", name, kSeveralValues));
+    Refuse(400, Format("The parameter '%s' comes more than once. %s", ShownName(name), kSeveralValues));
   }
   if (isUpload) return CallUploads(type, request);
   m_hasReachedService = true;
