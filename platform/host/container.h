@@ -60,8 +60,8 @@ class Container {
   bool EndsInOperation(std::string_view service, std::string_view type, std::span<const String> path) const;
   // Whether the route of that resource and operation is one for editors or holders.
   bool Changes(std::string_view service, std::string_view type, const RestRequest& request) const;
-  // Whether any operation of any type takes a parameter of that name, or of one that is meant by it: `objectIds` is no
-  // gateway's, though no operation on versions knows it.
+  // Whether any operation of any type, or of other services, takes a parameter of that name, or of one that is meant by
+  // it: `objectIds` is no gateway's, though no operation on versions knows it.
   bool KnowsParameter(std::string_view service, std::string_view name) const;
 
   const HostConfiguration& Configuration() const { return m_configuration; }

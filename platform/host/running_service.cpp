@@ -21,6 +21,9 @@ constexpr unsigned kFewestWorkers = 2;
 
 constexpr char kPictureWidth[] = "w";
 
+// By these other services choose rows or versions, so in an address they are no gateway's.
+constexpr std::string_view kSelectionElsewhere[] = {"id", "ids", "fid", "oid", "bbox", "filter", "limit", "version"};
+
 size_t WorkerCount(const HostConfiguration& host, const ServiceDefinition& service) {
   const int32_t configured = service.workers > 0 ? service.workers : host.workers;
   return configured > 0 ? static_cast<size_t>(configured)
@@ -151,8 +154,8 @@ bool RunningService::Changes(std::string_view type, const RestRequest& request) 
 
 bool RunningService::KnowsParameter(std::string_view name) const {
   // A slip is there to be refused.
-  const auto isMeant = [&](const String& known) { return known == name || IsMisspelt(known, name); };
-  return std::ranges::any_of(m_parameters, isMeant);
+  const auto isMeant = [&](std::string_view known) { return known == name || IsMisspelt(known, name); };
+  return std::ranges::any_of(m_parameters, isMeant) || std::ranges::any_of(kSelectionElsewhere, isMeant);
 }
 
 template <class Work>

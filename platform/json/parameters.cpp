@@ -49,7 +49,17 @@ constexpr std::string_view kHarmlessNames[] = {
     "rollbackOnFailure",
     // Known to clients of old, and without effect.
     "closeReplica", "honorSequenceOfEdits", "returnRelatedFeatures", "returnServiceEditsOption",
-    "returnServiceEditsInSourceSR"};
+    "returnServiceEditsInSourceSR",
+    // What others write into a request: gateways, caches, campaigns and forms. Not "key", "code" or "v", by which
+    // somebody may mean a row or a version.
+    "apikey", "api_key", "api-key", "subscription-key", "user_key", "access_token", "t", "fbclid", "gclid", "submit",
+    "_method", "_token", "csrf_token", "csrfmiddlewaretoken", "MAX_FILE_SIZE"};
+
+bool IsHarmless(std::string_view given) {
+  const auto isGiven = [&](std::string_view name) { return EqualAsciiNoCase(name, given); };
+  // Campaigns have many.
+  return std::ranges::any_of(kHarmlessNames, isGiven) || StartsWithNoCase(given, "utm_");
+}
 
 // Some clients send every word that they know, by habit.
 bool SaysNothing(IJSONObject* input, std::string_view key) {
@@ -71,8 +81,7 @@ bool SaysNothing(IJSONObject* input, std::string_view key) {
 
 void CheckInside(JSONNode& node, std::span<const ParameterName> names, std::string_view* refused);
 
-void Check(IJSONObject* object, std::span<const ParameterName> names, std::span<const std::string_view> harmless,
-           std::string_view* refused) {
+void Check(IJSONObject* object, std::span<const ParameterName> names, bool isRequest, std::string_view* refused) {
   for (JSONMember& member : object->Members()) {
     const std::string_view given = member.key;
     if (const auto row = std::ranges::find(names, given, &ParameterName::name); row != names.end()) {
@@ -91,8 +100,7 @@ void Check(IJSONObject* object, std::span<const ParameterName> names, std::span<
       CheckInside(member.node, any->inside, refused);
       continue;
     }
-    const auto isGiven = [&](std::string_view name) { return EqualAsciiNoCase(name, given); };
-    if (!isSlip && (SaysNothing(object, given) || std::ranges::any_of(harmless, isGiven))) continue;
+    if (!isSlip && (SaysNothing(object, given) || (isRequest && IsHarmless(given)))) continue;
     if (refused && ShownName(given) == given) *refused = given;
     if (!isSlip) RefuseName(given, names);
     Fail(RefuseRequest(E_PARAMETER_VALUE, Format("The name '%s' is misspelt: '%s' is known.", given, meant->name)));
@@ -103,13 +111,13 @@ void CheckInside(JSONNode& node, std::span<const ParameterName> names, std::stri
   ComPtr<IJSONObject> object;
   ComPtr<IJSONArray> list;
   if (names.empty()) return;
-  if (node.Get(&object)) return Check(object, names, {}, refused);
+  if (node.Get(&object)) return Check(object, names, false, refused);
   // Shapes and references may come as a text. `refused` would outlive the document that is made of it.
   if (String text; node.Get(&text) && Trim(text).starts_with('{')) object = TryParseJSON(text);
-  if (object) return Check(object, names, {}, nullptr);
+  if (object) return Check(object, names, false, nullptr);
   if (!node.Get(&list)) return;
   for (int32_t i = 0; i < list->Count(); ++i) {
-    if (list->Get(i, &object)) Check(object, names, {}, refused);
+    if (list->Get(i, &object)) Check(object, names, false, refused);
   }
 }
 
@@ -283,10 +291,10 @@ bool IsMisspelt(std::string_view name, std::string_view given) {
   return differByPlural || IsSlipOf(name, given);
 }
 
-void CheckNames(IJSONObject* object, std::span<const ParameterName> names) { Check(object, names, {}, nullptr); }
+void CheckNames(IJSONObject* object, std::span<const ParameterName> names) { Check(object, names, false, nullptr); }
 
 void CheckRequestNames(IJSONObject* input, std::span<const ParameterName> names, std::string_view* refused) {
-  Check(input, names, kHarmlessNames, refused);
+  Check(input, names, true, refused);
 }
 
 void SettleUnread(IJSONObject* input, std::string_view key, Need need, std::string_view flaw) {

@@ -46,6 +46,11 @@ constexpr char kAssetMaps[] = R"({!"adds": [{"globalId": "a", "parentGlobalId": 
 constexpr char kMappings[] = R"("fieldMappings": [{!"name": "a", "source": "a"}])";
 constexpr char kParcels[] = R"([{!"id": "a", "layerId": "1"}])";
 
+// What gateways, campaigns and forms write into any request.
+constexpr char kOfOthers[] = R"("apikey": "a", "API_KEY": "a", "api-key": "a", "subscription-key": "a", "user_key": "a",
+  "access_token": "a", "t": 1, "fbclid": "a", "gclid": "a", "utm_source": "a", "UTM_term": "a", "submit": "Save",
+  "_method": "put", "_token": "a", "csrf_token": "a", "csrfmiddlewaretoken": "a", "MAX_FILE_SIZE": 1)";
+
 struct Request {
   const char *type, *address;
   String body;
@@ -233,9 +238,13 @@ TEST_F(MisspeltNames, OfParametersAreRefusedWhereARequestChangesSomething) {
     HttpClient server = Client(route.type.c_str());
     const std::vector<String> known = Split(route.parameters, ",");
     if (!open.contains(route.operation) && route.path != "sharedTemplates") {
-      const HttpResult answer = server.PostBody(route.Address("0"), R"({"invented": 1})");
-      EXPECT_EQ(answer.status, 400) << route.type << route.Address("0");
-      EXPECT_THAT(answer.body, Names("invented")) << route.type << route.Address("0");
+      const String body = Format(R"({%s, "where": "1=1", "invented": 1})", kOfOthers);
+      // The first name that is not known is told. In the address that may be a gateway's, unless others choose by it.
+      for (const auto& [query, refused] : {std::pair("?mine=1", "invented"), {"?fid=1", "fid"}}) {
+        const HttpResult answer = server.PostBody(route.Address("0") + query, body);
+        EXPECT_EQ(answer.status, 400) << route.type << route.Address("0") << query;
+        EXPECT_THAT(answer.body, Names(refused)) << route.type << route.Address("0") << query;
+      }
     }
     for (const String& name : known) {
       String turned = name;

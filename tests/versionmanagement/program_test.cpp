@@ -67,8 +67,10 @@ TEST(VersionProgram, RunsOperationsAsJobsInTheCallersSession) {
   EXPECT_EQ(Join(Rows(wells, "name"), ","), "two");
   EXPECT_THAT(Await(ask("reconcile")).body, HasSubstr(R"("didPost":false,"status":"Completed")"));
   // A gateway may put its names into the address, but these rows were chosen there: all others would be posted, too.
-  EXPECT_THAT(server.Post(version + "/post?apikey=7&objectIds=1", {{"sessionId", session}}).body,
-              HasSubstr("'objectIds' is not known here."));
+  for (const char* name : {"objectIds", "fid"}) {
+    EXPECT_THAT(server.Post(Format("%s/post?apikey=7&%s=1", version, name), {{"sessionId", session}}).body,
+                HasSubstr(Format("'%s' is not known here.", name)));
+  }
   EXPECT_EQ(Await(ask("post")).At("status"), "Completed");
   EXPECT_EQ(Join(Rows(wells, "name"), ","), "one,two");
 }
