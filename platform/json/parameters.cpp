@@ -61,17 +61,6 @@ bool IsHarmless(std::string_view given) {
   return std::ranges::any_of(kHarmlessNames, isGiven) || StartsWithNoCase(given, "utm_");
 }
 
-// Some clients send every word that they know, by habit.
-bool SaysNothing(IJSONObject* input, std::string_view key) {
-  // Some languages write false as 0, but under another name that may be an id.
-  bool flag = true;
-  const bool isOfQuery = key.starts_with("return") || key.starts_with("result");
-  const bool isOff = isOfQuery ? Take(input, key, &flag) && !flag : Member<bool>(input, key) == false;
-  const auto object = Member<ComPtr<IJSONObject>>(input, key);
-  return isOff || !IsFilled(input, key) || (object && (*object)->Count() == 0) ||
-         Trim(Member<String>(input, key).value_or("")) == "1=1";
-}
-
 [[noreturn]] void RefuseName(std::string_view name, std::span<const ParameterName> names) {
   std::vector<String> known;
   for (const ParameterName& row : names) known.emplace_back(row.name);
@@ -282,6 +271,16 @@ bool TakeNumbers(IJSONObject* input, std::string_view key, ComPtr<IJSONArray>* v
 bool Readable(HRESULT result) {
   if (Failed(result)) ClearErrorInfo();
   return result == S_OK;
+}
+
+bool SaysNothing(IJSONObject* input, std::string_view key) {
+  // Some languages write false as 0, but under another name that may be an id.
+  bool flag = true;
+  const bool isOfQuery = key.starts_with("return") || key.starts_with("result");
+  const bool isOff = isOfQuery ? Take(input, key, &flag) && !flag : Member<bool>(input, key) == false;
+  const auto object = Member<ComPtr<IJSONObject>>(input, key);
+  return isOff || !IsFilled(input, key) || (object && (*object)->Count() == 0) ||
+         Trim(Member<String>(input, key).value_or("")) == "1=1";
 }
 
 bool IsMisspelt(std::string_view name, std::string_view given) {

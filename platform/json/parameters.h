@@ -241,6 +241,8 @@ inline constexpr std::string_view kAnyName = "*";
 
 constexpr NamesInside::operator std::span<const ParameterName>() const { return {m_names, m_count}; }
 
+// Whether a member that the request has by habit asks for nothing: empty, off, or `1=1`.
+bool SaysNothing(IJSONObject* input, std::string_view key);
 // Whether it is a slip or the other number of that name.
 bool IsMisspelt(std::string_view name, std::string_view given);
 // Refuses what an object holds under other names than these, at any depth. One that says nothing loses nothing. With

@@ -73,7 +73,7 @@ void ReadTypes(EvaluateParams& parameters, std::string_view key) {
 
 constexpr ParameterName kSelectionNames[] = {{c_id}, {c_objectIds}, {c_globalIds}, {kAnyName}};
 
-constexpr ParameterKey<EvaluateParams> kOwnKeys[] = {
+constexpr ParameterKey<EvaluateParams> kEvaluateKeys[] = {
     {c_gdbVersion, Plain<&EvaluateParams::gdbVersion>, Need::Exact},
     {c_sessionId, Plain<&EvaluateParams::sessionId>, Need::Exact},
     {"evaluationArea", ReadArea, Need::Exact, kShapeNames},
@@ -82,9 +82,21 @@ constexpr ParameterKey<EvaluateParams> kOwnKeys[] = {
     {"evaluationType", Throwing<ReadTypes>, Need::Required},
     {c_returnEdits, Plain<&EvaluateParams::returnEdits>, Need::Exact},
     {c_async, Plain<&EvaluateParams::async>, Need::Exact},
+    kOtherKey<EvaluateParams>,
 };
-constexpr ParameterKey<EvaluateParams> kOthers[] = {kOtherKey<EvaluateParams>};
-constexpr auto kEvaluateKeys = Joined(kOwnKeys, kOthers);
+
+// By these words other operations choose rows. Passed over, they would have all rows calculated.
+constexpr std::string_view kWordsOfEdits[] = {c_objectIds, c_globalIds, "where", c_geometry, "time", "fullText"};
+
+void RefuseOtherSelections(IJSONObject* input) {
+  for (const JSONMember& member : input->Members()) {
+    const std::string_view given = member.key;
+    const auto isMeant = [&](std::string_view word) { return word == given || IsMisspelt(word, given); };
+    if (std::ranges::none_of(kWordsOfEdits, isMeant) || SaysNothing(input, given)) continue;
+    Fail(RefuseRequest(E_PARAMETER_VALUE,
+                       Format("'%s' is not known here: 'selection' and 'evaluationArea' choose the rows.", given)));
+  }
+}
 
 // The attribute rules of one request.
 class RuleEvaluation {
@@ -213,11 +225,8 @@ constinit const ParameterTable<EvaluateParams> kEvaluateParameters = TableOf<kEv
 void HandleREST_EvaluateOperation(Call& call) {
   Operation operation(call);
   EvaluateParams parameters = operation.Begin(kEvaluateParameters);
-  // It writes, and without a selection into all rows, so one under another name must not be passed over.
-  if (parameters.Asks(EvaluationType::CalculationRules)) {
-    operation.Check([&] { CheckRequestNames(parameters.input, kNamesOf<kOwnKeys>); },
-                    "DeserializeEvaluateParams failure");
-  }
+  if (parameters.Asks(EvaluationType::CalculationRules))
+    operation.Check([&] { RefuseOtherSelections(parameters.input); }, "DeserializeEvaluateParams failure");
   CompleteReference(call.server.Map(), &parameters.evaluationArea.reference);
   RuleEvaluation rules(operation, parameters);
   if (rules.IsAsked()) rules.Prepare();
