@@ -15,6 +15,16 @@
 namespace orvane {
 namespace {
 
+// What a whole number means in a date field, where it is not milliseconds since 1970: "20240701" is a day. Fewer digits
+// are a year, a time without its colon, or a spreadsheet's count of days from one of two years: as a text that is no
+// date, they are refused.
+std::optional<String> ShortDate(std::string_view digits) {
+  if (digits.size() < 8) return String(digits);
+  if (digits.size() != 8) return std::nullopt;
+  String day = Format("%s-%s-%s", digits.substr(0, 4), digits.substr(4, 2), digits.substr(6));
+  return ParseDateParts(day) ? std::optional(std::move(day)) : std::nullopt;
+}
+
 // What the sources share that have the same fields in every row.
 class TableAppender : public Appender {
  public:
@@ -41,7 +51,12 @@ class TableAppender : public Appender {
   // Null at the end.
   virtual const Cell* Step(int64_t* id) = 0;
   virtual void ReadValue(const Column& column, const Cell& cell, Variant* value) {
-    *value = CellToVariant(cell, m_fields[column.source]);
+    // A column without any value may be one of texts, and one of short dates one of numbers.
+    const FieldType type = column.target->type;
+    const bool isBlank = cell.kind == Cell::Text && type != FieldType::String && Trim(cell.View()).empty();
+    const bool isNumber = cell.kind == Cell::Int && IsDateType(type);
+    const std::optional<String> date = isNumber ? ShortDate(std::to_string(cell.i)) : std::nullopt;
+    *value = isBlank ? Variant::Null() : date ? Variant(*date) : CellToVariant(cell, m_fields[column.source]);
   }
   virtual void ReadGeometry(const Cell* cells, DataObject* row) = 0;
 
@@ -107,16 +122,6 @@ class FileGDBAppender final : public TableAppender {
   std::vector<Cell> m_row;
 };
 
-// What a CSV file means by a whole number in a date field, where it is not milliseconds since 1970: "20240701" is a
-// day. Fewer digits are a year, a time without its colon, or a spreadsheet's count of days from one of two years: as a
-// text that is no date, they are refused.
-std::optional<String> ShortDate(std::string_view digits) {
-  if (digits.size() < 8) return String(digits);
-  if (digits.size() != 8) return std::nullopt;
-  String day = Format("%s-%s-%s", digits.substr(0, 4), digits.substr(4, 2), digits.substr(6));
-  return ParseDateParts(day) ? std::optional(std::move(day)) : std::nullopt;
-}
-
 class CSVAppender final : public TableAppender {
  public:
   CSVAppender(const AppendContext& context, const path& file, std::unique_ptr<CsvReader> rows)
@@ -159,17 +164,8 @@ class CSVAppender final : public TableAppender {
 
   // A text field gets "1.10" as it stands, also from a column that holds only numbers.
   void ReadValue(const Column& column, const Cell& cell, Variant* value) override {
-    const std::string_view text = m_rows->Spelling(column.source);
-    const bool wantsText = column.target->type == FieldType::String;
-    if (!wantsText && !Trim(text).empty()) {
-      const bool isDate = cell.kind == Cell::Int && IsDateType(column.target->type);
-      if (const auto date = isDate ? ShortDate(Trim(text)) : std::nullopt) {
-        *value = *date;
-        return;
-      }
-      return TableAppender::ReadValue(column, cell, value);
-    }
-    *value = wantsText && !cell.IsNull() ? Variant(text) : Variant::Null();
+    if (column.target->type != FieldType::String) return TableAppender::ReadValue(column, cell, value);
+    *value = cell.IsNull() ? Variant::Null() : Variant(m_rows->Spelling(column.source));
   }
 
   void ReadGeometry(const Cell*, DataObject* row) override {
