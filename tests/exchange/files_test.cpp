@@ -1041,6 +1041,23 @@ TEST(FileSync, APartThatTakesAUniqueValueOutlivesTheWholeThatItLeaves) {
   }
 }
 
+TEST(FileSync, APartThatLosesUnitsOutlivesTheWholeThatItLeaves) {
+  TestGeodatabase data;
+  const auto stations = data.Create(Class("stations").Text("name").History(kPerLayer));
+  const auto meters = data.Create(
+      Class("meters").Add("station", FieldType::GUID).Integer("FIRSTUNIT").Integer("LASTUNIT").History(kPerLayer));
+  data.Relate("station_meters", stations, meters, "station", true);
+  for (const char* name : {"Old", "New"}) Insert(stations, {{"name", name}});
+  Insert(meters, {{"station", GlobalIdOf(stations, 1)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 3}});
+  SyncedService service(data, {}, kOfflineCapabilities, R"({"tables": [{"id": 0, "source": "stations"},
+      {"id": 3, "source": "meters"}]})");
+  FieldCopy copy = service.TakeOffline(R"("layerQueries": {"0": {"queryOption": "all"}, "3": {"queryOption": "all"}})");
+  copy.Run(R"(UPDATE meters SET LASTUNIT = 2, station = (SELECT global_id FROM stations WHERE name = 'New');
+      DELETE FROM stations WHERE name = 'Old')");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(meters, "station, LASTUNIT"), ElementsAre(GlobalIdOf(stations, 2) + "|2"));
+}
+
 TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {
   TestGeodatabase data;
   const auto history = Registration::BranchVersioned;
