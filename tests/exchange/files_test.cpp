@@ -375,6 +375,22 @@ TEST(FileSync, FindsTheEditsInALayerThatAnotherProgramHasSavedOverItself) {
   }
 }
 
+TEST(FileSync, TakesNoLayerThatWasElsewhereForEdited) {
+  WellField data;
+  data.AddWell("", 1234.567, 1, 2, "ada");
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline(R"("geometry": "0,0,9999,9999")");
+  const path elsewhere = data.Folder() / "elsewhere.gpkg";
+  Gdal({"ogr2ogr", "-lco", "SPATIAL_INDEX=NO", "-t_srs", "EPSG:4326", elsewhere, copy.Path(), "wells"});
+  RunInFile(elsewhere, "UPDATE wells SET name = NULL WHERE name = ''; UPDATE wells SET a = 9 WHERE name = 'Near'");
+  Gdal({"ogr2ogr", "-update", "-overwrite", "-t_srs", "EPSG:3857", copy.Path(), elsewhere, "wells"});
+  Update(data.wells, 5, {{"name", "Named"}, {"shape", Point(1235, 1235)}});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name, a, shape", "object_id = 5"),
+              ElementsAre(testing::AllOf(testing::StartsWith("Named|1|"), HasSubstr("[1235,1235]"))));
+  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("9"));
+}
+
 // Of a row that has left the filter the copy has heard nothing since.
 TEST(FileSync, TakesNoOldValueForAnEditInALayerThatWasSavedOverItself) {
   WellField data;

@@ -45,6 +45,11 @@ bool HoldsAll(IRow* row, const Values& values) {
   return std::ranges::all_of(values, [&](const SentRow::Value& value) { return Holds(row, value); });
 }
 
+// Some formats have no empty texts.
+bool IsEmptyTextAsNone(const Variant& original, const Variant& sent) {
+  return sent.IsNothing() && original.IsText() && original.Text().empty();
+}
+
 // Applies the rows that an upload has for one table.
 class TableUpload {
  public:
@@ -321,7 +326,8 @@ class TableUpload {
 
   // Whether a copy of the row has that value.
   bool IsFrom(IRow* row, const SentRow::Value& sent) const {
-    return std::ranges::count(m_filled, sent.field) > 0 || Holds(row, sent) || HoldsSameShape(row, sent);
+    return std::ranges::count(m_filled, sent.field) > 0 || Holds(row, sent) || HoldsSameShape(row, sent) ||
+           IsEmptyTextAsNone(row->GetValue(sent.field), sent.value);
   }
 
   ComPtr<IRow> Find(const String& globalId) const {
@@ -616,15 +622,16 @@ class TableUpload {
     while (moments.Next()) LeaveOutKnownValues(sent, id, moments.Integer(0));
   }
 
-  // From a copy in another reference a shape comes back a little beside its place.
+  // From another reference, that of the copy or of a program there, a shape comes back a little beside its place.
   bool HoldsSameShape(IRow* original, const SentRow::Value& sent) const {
-    if (!m_reference || sent.field != m_info.shape || sent.value.IsNothing()) return false;
+    if (sent.field != m_info.shape || sent.value.IsNothing()) return false;
     const Variant value = original->GetValue(sent.field);
     if (value.IsNothing()) return false;
     Shape shape = query<IGeometry>(value.Object())->Get();
-    bool same = Project(&shape, m_reference) && Project(&shape, m_share.entry->reference);
-    if (same) ThrowIfFailed(SameValue(MakeGeometry(std::move(shape)), sent.value, &same));
-    return same;
+    if (m_reference && !(Project(&shape, m_reference) && Project(&shape, m_share.entry->reference))) return false;
+    const Tolerances& within = TolerancesOf(m_share.entry->reference);
+    return SameCoordinates(query<IGeometry>(sent.value.Object())->Get(), std::move(shape), within.xy, within.z,
+                           within.m);
   }
 
   void Update(SentRow& sent) {
