@@ -177,6 +177,14 @@ bool SameCoordinates(const Shape& a, const Shape& b) {
          std::equal(a.ordinates.begin(), a.ordinates.end(), b.ordinates.begin(), b.ordinates.end(), same);
 }
 
+bool SameCoordinates(const Shape& a, Shape b, double xy, double z, double m) {
+  const double reach[] = {xy, xy, a.hasZ ? z : m, m};
+  for (size_t i = 0; i < std::min(a.ordinates.size(), b.ordinates.size()); ++i) {
+    if (std::abs(a.ordinates[i] - b.ordinates[i]) <= reach[i % a.Stride()]) b.ordinates[i] = a.ordinates[i];
+  }
+  return SameCoordinates(a, b);
+}
+
 Shape PointShape(const Vertex& vertex, ISpatialReference* reference) {
   Shape point{.type = GeometryType::Point,
               .hasZ = !std::isnan(vertex.z),

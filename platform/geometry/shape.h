@@ -155,6 +155,8 @@ struct Shape {
 
 // The same type, flags, parts, arcs and ordinates (unset ones are equal); references aside.
 bool SameCoordinates(const Shape& a, const Shape& b);
+// The same, where ordinates may differ by no more than this.
+bool SameCoordinates(const Shape& a, Shape b, double xy, double z, double m);
 
 // It has z and m where the vertex has.
 Shape PointShape(const Vertex& vertex, ISpatialReference* reference = nullptr);

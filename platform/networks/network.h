@@ -107,7 +107,7 @@ class INetwork final : public Object<IControllerDataset, ClassFace<INetwork>> {
   int64_t AddSubnetworkSource(const SubnetworkSource& source);
 
   // For a row of the associations or the subnetworks that is about to be stored by other means: the checks of an add.
-  // A new one may name units that its feature had where the row was made, if other rows have them now.
+  // A new one may name a feature that has gone and may have left its units to others.
   void CheckRow(IRow* row);
 
   // A row that stands for the units FIRSTUNIT to LASTUNIT becomes one row for each count. It keeps the first range; the

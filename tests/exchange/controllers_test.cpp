@@ -416,6 +416,14 @@ TEST(ControllersOffline, AssociationsKeepTheUnitsThatTheirRowsHadInTheCopy) {
   EXPECT_THAT(copy.Rows("SELECT " + columns + " FROM water_associations"),
               ::testing::UnorderedElementsAreArray(stored));
   EXPECT_THAT(copy.Rows("SELECT FEATUREGLOBALID FROM water_subnetworks"), ElementsAre(Id(4)));
+
+  // Also those that it has brought itself, since it last heard.
+  copy.Run("UPDATE valves SET LASTUNIT = 6 WHERE global_id = " + Quoted(4));
+  EXPECT_THAT(service.Synchronize(copy, R"("syncDirection": "upload")"), IsEmpty());
+  const String third = GuidText(divide(4, 4, 2).at(1));
+  copy.Run(link(Id(4), "5, 6"));
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.Open("water_associations"), columns), Contains(third + "|5|6"));
 }
 
 TEST(ControllersOffline, WhatIsConnectedKeepsItsUnitsThoughACopyDividesOrCombinesTheRow) {
@@ -470,6 +478,53 @@ TEST(ControllersOffline, WhatIsConnectedKeepsItsUnitsThoughACopyDividesOrCombine
       Quoted(7), Quoted(4), Quoted(8)));
   EXPECT_THAT(service.Synchronize(copy), IsEmpty());
   EXPECT_THAT(data.Sql(connected), ::testing::Contains(Id(7) + "|1|1").Times(2));
+}
+
+TEST(ControllersOffline, AUnitThatIsGoneTakesItsConnectionsAlongAndNoUploadFailsForIt) {
+  const Waterworks data;
+  SyncedService service(data, {}, kOfflineCapabilities, Waterworks::Map());
+  const auto addValve = [&](int id) {
+    Insert(data.Open("valves"), {{"global_id", Id(id)}, {"shape", Point(id, 1)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 3}});
+  };
+  const auto connect = [](int id, int valve, int first, int last) {
+    return Format(R"(INSERT INTO water_associations(GLOBALID, ASSOCIATIONTYPE, FROMNETWORKSOURCEID, FROMGLOBALID,
+        FROMFIRSTUNIT, FROMLASTUNIT, TONETWORKSOURCEID, TOGLOBALID) VALUES(%s, 1, 1, %s, %d, %d, 2, %s);)",
+                  Quoted(id), Quoted(valve), first, last, Quoted(2));
+  };
+  const String connected =
+      "SELECT GLOBALID, FROMFIRSTUNIT, FROMLASTUNIT FROM water_associations WHERE FROMFIRSTUNIT > 0";
+  addValve(4);
+  addValve(5);
+  data.Sql(connect(10, 4, 3, 3));
+  FieldCopy copy(service.FileOf(TakeOffline(service, "4", kWholeNetwork)));
+
+  // The copy has divided a row and deleted the second part, and the office another that the copy connects.
+  copy.Run(Format(R"(INSERT INTO valves(global_id, FIRSTUNIT, LASTUNIT) VALUES(%2, 3, 3);
+      UPDATE valves SET LASTUNIT = 2 WHERE global_id = %1;
+      UPDATE water_associations SET FROMGLOBALID = %2 WHERE FROMGLOBALID = %1;
+      DELETE FROM water_associations WHERE FROMGLOBALID = %2; DELETE FROM valves WHERE global_id = %2;)",
+                  Quoted(4), Quoted(6)) +
+           connect(11, 5, 1, 2) + connect(12, 5, 2, 3));
+  const auto network = query<INetwork>(data->OpenDataset(DatasetType::UtilityNetwork, "water"));
+  const std::vector<Guid> parts = network->Divide(1, *GuidOf(Id(5)), std::array{1, 2}, {}).parts;
+  data.Open("valves")->DeleteRows({.where = Format("global_id = '%s'", GuidText(parts.at(1)))});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(data.Sql(connected), ElementsAre(Id(11) + "|1|1"));
+  EXPECT_THAT(copy.Rows(connected), ElementsAre(Id(11) + "|1|1"));
+  EXPECT_THAT(service.log.Texts(kLogDegraded),
+              ::testing::AllOf(Contains(AllOf(HasSubstr(Id(11)), HasSubstr(Id(5)), HasSubstr("for 1 of 2 units"))),
+                               Contains(AllOf(HasSubstr(Id(12)), HasSubstr(Id(2)), HasSubstr("for 2 of 2 units")))));
+
+  // Who only takes units from a row may have given them to another, which nobody could tell.
+  data.Sql(connect(13, 4, 2, 2));
+  copy.Run(Format("UPDATE valves SET LASTUNIT = 1 WHERE global_id = %s", Quoted(4)));
+  EXPECT_THAT(service.SendUpload(copy).body, HasSubstr(Format("Delete the association %s first", Id(13))));
+  data.Open("water_associations")->DeleteRows({.where = Format("GLOBALID = %s", Quoted(13))});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(data.Sql("SELECT LASTUNIT FROM valves WHERE global_id = " + Quoted(4)), ElementsAre("1"));
+
+  copy.Run(connect(14, 4, 1, 2));
+  EXPECT_THAT(service.SendUpload(copy).body, HasSubstr("has the units 1 to 1, not 1 to 2."));
 }
 
 TEST(ControllersOffline, WhatTheCopysOwnServiceFindsIsNotUploaded) {

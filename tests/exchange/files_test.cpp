@@ -375,6 +375,22 @@ TEST(FileSync, FindsTheEditsInALayerThatAnotherProgramHasSavedOverItself) {
   }
 }
 
+TEST(FileSync, TakesNoLayerThatWasElsewhereForEdited) {
+  WellField data;
+  data.AddWell("", 1234.567, 1, 2, "ada");
+  SyncedService service(data);
+  FieldCopy copy = service.TakeOffline(R"("geometry": "0,0,9999,9999")");
+  const path elsewhere = data.Folder() / "elsewhere.gpkg";
+  Gdal({"ogr2ogr", "-lco", "SPATIAL_INDEX=NO", "-t_srs", "EPSG:4326", elsewhere, copy.Path(), "wells"});
+  RunInFile(elsewhere, "UPDATE wells SET name = NULL WHERE name = ''; UPDATE wells SET a = 9 WHERE name = 'Near'");
+  Gdal({"ogr2ogr", "-update", "-overwrite", "-t_srs", "EPSG:3857", copy.Path(), elsewhere, "wells"});
+  Update(data.wells, 5, {{"name", "Named"}, {"shape", Point(1235, 1235)}});
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(data.wells, "name, a, shape", "object_id = 5"),
+              ElementsAre(testing::AllOf(testing::StartsWith("Named|1|"), HasSubstr("[1235,1235]"))));
+  EXPECT_THAT(Rows(data.wells, "a", "name = 'Near'"), ElementsAre("9"));
+}
+
 // Of a row that has left the filter the copy has heard nothing since.
 TEST(FileSync, TakesNoOldValueForAnEditInALayerThatWasSavedOverItself) {
   WellField data;
@@ -1039,6 +1055,23 @@ TEST(FileSync, APartThatTakesAUniqueValueOutlivesTheWholeThatItLeaves) {
     }
     EXPECT_THAT(Rows(rooms, "object_id, door"), UnorderedElementsAre("1|2", "2|1", "3|3", "4|4", "5|5"));
   }
+}
+
+TEST(FileSync, APartThatLosesUnitsOutlivesTheWholeThatItLeaves) {
+  TestGeodatabase data;
+  const auto stations = data.Create(Class("stations").Text("name").History(kPerLayer));
+  const auto meters = data.Create(
+      Class("meters").Add("station", FieldType::GUID).Integer("FIRSTUNIT").Integer("LASTUNIT").History(kPerLayer));
+  data.Relate("station_meters", stations, meters, "station", true);
+  for (const char* name : {"Old", "New"}) Insert(stations, {{"name", name}});
+  Insert(meters, {{"station", GlobalIdOf(stations, 1)}, {"FIRSTUNIT", 1}, {"LASTUNIT", 3}});
+  SyncedService service(data, {}, kOfflineCapabilities, R"({"tables": [{"id": 0, "source": "stations"},
+      {"id": 3, "source": "meters"}]})");
+  FieldCopy copy = service.TakeOffline(R"("layerQueries": {"0": {"queryOption": "all"}, "3": {"queryOption": "all"}})");
+  copy.Run(R"(UPDATE meters SET LASTUNIT = 2, station = (SELECT global_id FROM stations WHERE name = 'New');
+      DELETE FROM stations WHERE name = 'Old')");
+  EXPECT_THAT(service.Synchronize(copy), IsEmpty());
+  EXPECT_THAT(Rows(meters, "station, LASTUNIT"), ElementsAre(GlobalIdOf(stations, 2) + "|2"));
 }
 
 TEST(FileSync, CarriesThePairsOfRelationshipsAndEveryTypeOfValue) {

@@ -45,6 +45,11 @@ bool HoldsAll(IRow* row, const Values& values) {
   return std::ranges::all_of(values, [&](const SentRow::Value& value) { return Holds(row, value); });
 }
 
+// Some formats have no empty texts.
+bool IsEmptyTextAsNone(const Variant& original, const Variant& sent) {
+  return sent.IsNothing() && original.IsText() && original.Text().empty();
+}
+
 // Applies the rows that an upload has for one table.
 class TableUpload {
  public:
@@ -106,7 +111,7 @@ class TableUpload {
       const auto gains = [&](const SentRow::Value& value) { return UnitsGained(stored, value); };
       if (stored && std::ranges::any_of(row.values, [&](int64_t gained) { return gained < 0; }, gains)) {
         // Associations may name what it gets besides.
-        TakeAhead(row, [&](const SentRow::Value& value) { return gains(value) > 0; });
+        TakeAhead(row, [&](const SentRow::Value& value) { return gains(value) > 0 || NamesWhole(value); });
         m_divided.push_back(std::move(row));
       } else {
         TakeOrWait(row, kind);
@@ -114,7 +119,7 @@ class TableUpload {
     }
   }
 
-  // The client has shared out the associations of these rows itself, so they come first.
+  // The client has shared out the associations of these rows itself, or deleted them with a part, so they come first.
   void TakeDividedRows() {
     for (SentRow& row : std::exchange(m_divided, {})) TakeOrWait(row, Change::Update);
   }
@@ -153,7 +158,7 @@ class TableUpload {
     const int64_t version = VersionOfRows(m_info, m_scope.Version().State());
     const Moment before = m_start - 1;
     const IdSet addedByOthers = GetDifferenceIds(m_table, m_own.heard, before).inserts;
-    IdSet mine, theirs;
+    IdSet mine = m_seekingUnits, theirs;
     for (const history::PartLink& link : m_ends | std::views::filter(namesUnits)) {
       mine.AddAll(PartsOfChanged(link, version, link.part.Present(version, m_own.added), before, m_own.heard));
       theirs.AddAll(
@@ -243,13 +248,13 @@ class TableUpload {
     const std::optional<Refusal> refusal = followsOne ? Refusal{.mayPass = true} : Take(row, kind);
     if (!refusal) return;
     if (!refusal->mayPass) return Refuse(row, kind, *refusal);
-    if (kind != Change::Delete) {
-      // The old whole of a part that waits may be deleted, and would take it along.
-      TakeAhead(row, [&](const SentRow::Value& value) { return std::ranges::count(m_wholes, value.field) > 0; });
-    }
+    if (kind != Change::Delete) TakeAhead(row, [&](const SentRow::Value& value) { return NamesWhole(value); });
     if (kind == Change::Insert) m_outcome.waitingAdds.insert(row.globalId);
     m_waiting.emplace_back(std::move(row), kind);
   }
+
+  // The old whole of a part that comes later may be deleted, and would take it along.
+  bool NamesWhole(const SentRow::Value& value) const { return std::ranges::count(m_wholes, value.field) > 0; }
 
   // The other values of the row follow later.
   void TakeAhead(SentRow sent, const std::function<bool(const SentRow::Value&)>& isUrgent) {
@@ -321,7 +326,8 @@ class TableUpload {
 
   // Whether a copy of the row has that value.
   bool IsFrom(IRow* row, const SentRow::Value& sent) const {
-    return std::ranges::count(m_filled, sent.field) > 0 || Holds(row, sent) || HoldsSameShape(row, sent);
+    return std::ranges::count(m_filled, sent.field) > 0 || Holds(row, sent) || HoldsSameShape(row, sent) ||
+           IsEmptyTextAsNone(row->GetValue(sent.field), sent.value);
   }
 
   ComPtr<IRow> Find(const String& globalId) const {
@@ -490,10 +496,14 @@ class TableUpload {
     if (const std::optional<Variant> missing = MissingEnd(sent)) return DropOrRefuse(sent, nullptr, *missing);
     CheckKindIsAllowed(Change::Insert);
     ComPtr<IRow> row = m_table->CreateRow();
-    if (!Write(sent.values, row, Change::Insert)) return Drop(sent);
+    Values values = sent.values;
+    const Values takenUnits = TakeOutTakenUnits(&values);
+    if (!Write(values, row, Change::Insert)) return Drop(sent);
+    for (const SentRow::Value& unit : takenUnits) row->PutRaw(unit.field, unit.value);
     row->PutRaw(m_info.globalId, sent.globalId);
     StoreRow(row, parent, Change::Insert);
     m_own.added.Add(row->Id());
+    if (!takenUnits.empty()) m_seekingUnits.Add(row->Id());
     m_own.withdrawn.erase(sent.globalId);
     if (!sent.isMended && HoldsAll(row, sent.values) && HoldsNothingElse(row, sent.values)) m_own.asSent.Add(row->Id());
     NoteAdded(sent, row);
@@ -510,13 +520,47 @@ class TableUpload {
     Drop(sent);
   }
 
+  Variant ValueIn(const Values& values, std::string_view name) const {
+    const auto value = std::ranges::find(values, m_info.fields.Find(name), &SentRow::Value::field);
+    return value == values.end() ? Variant() : value->value;
+  }
+
+  // Whether others have taken some of these units from their row since the client had them there or brought them.
+  bool AreTaken(int32_t source, const QueryFilter& havingThem) const {
+    const auto hadThem = [&](Moment moment) {
+      const RowState state{m_scope.Version().State().branch, moment};
+      return m_store.At(state)->OpenTable(source)->Count(havingThem) > 0;
+    };
+    if (hadThem(0) || hadThem(m_start - 1)) return false;
+    const auto broughtThem = [&](Moment upload) { return upload > m_own.heard && hadThem(upload); };
+    return hadThem(m_own.heard) || std::ranges::any_of(m_own.answers, broughtThem);
+  }
+
+  // Takes the units that others have taken out of the values of an association: who has them now is found at the end
+  // (MeetOtherRows), so the network must not ask for them before.
+  Values TakeOutTakenUnits(Values* values) const {
+    Values taken;
+    for (const history::PartLink& link : m_ends) {
+      const auto valueOf = [&](std::string_view name) { return ValueIn(*values, name); };
+      const Variant first = valueOf(link.firstUnit), last = valueOf(link.lastUnit);
+      const bool namesSome = first.IsInteger() && last.IsInteger() && first.Integer() <= last.Integer();
+      if (!namesSome || !NamesUnits(link) || !link.part.Includes(valueOf)) continue;
+      const String having =
+          Format("%s <= %d AND %s >= %d", kFirstUnitField, first.Integer(), kLastUnitField, last.Integer());
+      const String key = valueOf(link.part.Field()).AsText();
+      if (!AreTaken(link.whole.Class().id, {.where = having, .keyField = link.whole.Field(), .keys = {key}})) continue;
+      for (const std::string_view name : {link.firstUnit, link.lastUnit}) {
+        const auto unit = std::ranges::find(*values, m_info.fields.Find(name), &SentRow::Value::field);
+        taken.push_back(std::move(*unit));
+        values->erase(unit);
+      }
+    }
+    return taken;
+  }
+
   // What an association, or a pair of a relationship table, names and the server has not got (any more).
   std::optional<Variant> MissingEnd(const SentRow& sent) const {
-    const auto valueOf = [&](std::string_view name) {
-      const int field = m_info.fields.Find(name);
-      const auto value = std::ranges::find(sent.values, field, &SentRow::Value::field);
-      return value == sent.values.end() ? Variant() : value->value;
-    };
+    const auto valueOf = [&](std::string_view name) { return ValueIn(sent.values, name); };
     for (const history::PartLink& link : m_ends) {
       const Variant key = valueOf(link.part.Field());
       if (key.IsNothing() || !link.part.Includes(valueOf)) continue;
@@ -578,15 +622,16 @@ class TableUpload {
     while (moments.Next()) LeaveOutKnownValues(sent, id, moments.Integer(0));
   }
 
-  // From a copy in another reference a shape comes back a little beside its place.
+  // From another reference, that of the copy or of a program there, a shape comes back a little beside its place.
   bool HoldsSameShape(IRow* original, const SentRow::Value& sent) const {
-    if (!m_reference || sent.field != m_info.shape || sent.value.IsNothing()) return false;
+    if (sent.field != m_info.shape || sent.value.IsNothing()) return false;
     const Variant value = original->GetValue(sent.field);
     if (value.IsNothing()) return false;
     Shape shape = query<IGeometry>(value.Object())->Get();
-    bool same = Project(&shape, m_reference) && Project(&shape, m_share.entry->reference);
-    if (same) ThrowIfFailed(SameValue(MakeGeometry(std::move(shape)), sent.value, &same));
-    return same;
+    if (m_reference && !(Project(&shape, m_reference) && Project(&shape, m_share.entry->reference))) return false;
+    const Tolerances& within = TolerancesOf(m_share.entry->reference);
+    return SameCoordinates(query<IGeometry>(sent.value.Object())->Get(), std::move(shape), within.xy, within.z,
+                           within.m);
   }
 
   void Update(SentRow& sent) {
@@ -688,6 +733,7 @@ class TableUpload {
   std::vector<history::PartLink> m_ends;
   std::vector<std::pair<SentRow, Change>> m_waiting;
   std::vector<SentRow> m_divided;     // updates that take units from their rows
+  IdSet m_seekingUnits;               // new associations of units that others have taken from their rows
   std::vector<int> m_wholes;          // the fields that name those of which these rows are parts
   std::vector<int> m_lacked;          // see DeltaTable
   std::map<String, String> m_newIds;  // of this table's rows; see UploadOutcome
@@ -735,11 +781,13 @@ UploadOutcome Upload(Scope& scope, std::span<Participant> participants, const De
     table.Apply(Change::Insert);
     table.Apply(Change::Update);
   }
-  for (TableUpload& table : tables) table.TakeDividedRows();
   // Last, so that a child that has moved outlives its old parent.
   for (auto table = tables.rbegin(); table != tables.rend(); ++table) table->Apply(Change::Delete);
+  for (TableUpload& table : tables) table.TakeDividedRows();
   for (TableUpload& table : tables) table.TakeWaitingRows();
   for (TableUpload& table : tables) table.TakeRowsAtOnce();
+  // Nothing stays, so no connection is lost that the log would tell of.
+  if (outcome.hasRefusals && options.rollbackOnFailure) return outcome;
   for (TableUpload& table : tables) table.MeetOtherRows();
   return outcome;
 }

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 
 #include "geodatabase/cursor.h"
 #include "geodatabase/store/row_checks.h"
@@ -24,16 +23,11 @@ using Origin = RowEdit::Origin;
 bool KeepsShape(const DatasetEntry& entry, const Cell& stored, std::string_view given) {
   Shape before, after;
   if (stored.IsNull() || !IsUsable(entry.reference) || !TryReadStored(stored.View(), nullptr, &before) ||
-      !TryReadStored(given, nullptr, &after) || before.ordinates.size() != after.ordinates.size())
+      !TryReadStored(given, nullptr, &after))
     return false;
   const Tolerances& tolerance = TolerancesOf(entry.reference);
-  const double z = tolerance.zResolution, m = tolerance.mResolution;
-  const double reach[] = {tolerance.xyResolution, tolerance.xyResolution, before.hasZ ? z : m, m};
-  for (size_t i = 0; i < after.ordinates.size(); ++i) {
-    const double old = before.ordinates[i];
-    if (std::abs(after.ordinates[i] - old) <= reach[i % before.Stride()]) after.ordinates[i] = old;
-  }
-  return SameCoordinates(before, after);
+  return SameCoordinates(before, std::move(after), tolerance.xyResolution, tolerance.zResolution,
+                         tolerance.mResolution);
 }
 
 // The client has it from there and saw it torn: saving that would ruin it.

@@ -54,7 +54,7 @@ class Surroundings {
   void Check(const Association& association) const {
     const auto& [type, from, to] = std::tie(association.type, association.from, association.to);
     for (const AssociationEnd& end : {from, to}) {
-      if (m_areLate && HavePassedOn(m_tables, end)) continue;
+      if (m_areLate && MayHaveHeirs(m_tables, end)) continue;
       if (!m_features.at(end.sourceId).contains(end.id))
         Reject(E_NOT_FOUND, Format("%s has no feature %s.", NameOf(end), GuidText(end.id)));
       if (end.firstUnit >= 0) CheckUnitsOf(end, FindRow(m_tables.OpenSource(end.sourceId), end.id));

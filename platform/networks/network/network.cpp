@@ -28,7 +28,7 @@ void CheckSubnetworkSource(const Tables& tables, const SubnetworkSource& source,
   const ComPtr<ITable> subnetworks = tables.Open(ClassRole::Subnetworks), features = tables.OpenSource(source.sourceId);
   const String feature = GuidText(source.feature);
   const AssociationEnd end{.id = source.feature, .sourceId = source.sourceId};
-  if (!FindRow(features, source.feature) && !(check == Check::OfLateOne && HavePassedOn(tables, end)))
+  if (!FindRow(features, source.feature) && !(check == Check::OfLateOne && MayHaveHeirs(tables, end)))
     Reject(E_NOT_FOUND, Format("%s has no feature %s.", features->Name(), feature));
   if (source.source.empty() || source.subnetwork.empty()) {
     Reject(E_INVALIDARG, "A subnetwork source needs a name, and that of its subnetwork.");

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "base/deadline.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "geodatabase/row_lineage.h"
 #include "networks/findings.h"
@@ -97,6 +98,16 @@ std::vector<Group> PartsOf(const Group& whole, bool hasGone, Units wanted, ITabl
   return parts;
 }
 
+void LogLoss(const Tables& tables, const Association& association, int64_t lost, Units wanted) {
+  const auto nameOf = [&](const AssociationEnd& end) {
+    const ControllerClass* source = tables.FindSource(end.sourceId);
+    return GuidText(end.id) + (source ? " of " + source->name : "");
+  };
+  FormattingLogger(kLogDegraded, "Network", 0)
+      .Log("The association %s between %s and %s is dropped for %d of %d units: no row has them any more.",
+           GuidText(association.id), nameOf(association.from), nameOf(association.to), lost, wanted.Count());
+}
+
 // Gives the rows that the association has become.
 std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Row& row, const EndColumns& side,
                              bool mayLose) {
@@ -113,11 +124,18 @@ std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, const Ro
   const Group whole =
       hasGone ? Group{former, end.sourceId, end.id, held} : Group{feature, end.sourceId, end.id, present};
   const std::vector<Group> parts = PartsOf(whole, hasGone, wanted, source);
+  const int64_t lost = wanted.Count() - CountShared(parts, wanted);
+  if (lost > 0 && !mayLose) {
+    // Also where a copy has deleted the units and the office has connected them since: the upload only tells that the
+    // row has fewer.
+    Reject(E_INVALIDARG,
+           Format("An association binds the units %d to %d of this row. Delete the association %s first; if "
+                  "your copy lacks it, the office has to do that.",
+                  wanted.first, wanted.last, GuidText(GlobalIdOf(row))));
+  }
+  if (lost > 0) LogLoss(tables, AssociationIn(row), lost, wanted);
   // It goes with its feature, unless that comes back.
   if (parts.empty()) return {row};
-  if (!mayLose && CountShared(parts, wanted) < wanted.Count()) {
-    Reject(E_INVALIDARG, Format("An association binds the units %d to %d of this row.", wanted.first, wanted.last));
-  }
   NameBoundUnits(tables, known, row);
   std::vector<Row> shares = ShareOut(tables, row, side, parts, held);
   // Nobody has its units any more.
@@ -140,15 +158,9 @@ std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, int64_t 
   return rows;
 }
 
-bool HavePassedOn(const Tables& tables, const AssociationEnd& end) {
+bool MayHaveHeirs(const Tables& tables, const AssociationEnd& end) {
   const ComPtr<ITable> source = tables.OpenSource(end.sourceId);
-  if (source->Info()->fields.Find(kFirstUnit) < 0) return false;
-  const Row feature = FindRow(source, end.id);
-  if (!feature) return HasEverHad(source, end.id);
-  const Units wanted = UnitsOf(end), present = UnitsOf(feature);
-  if (!wanted.IsGiven() || !present.IsGiven() || present.Contains(wanted)) return false;
-  return CountShared(PartsOf({feature, end.sourceId, end.id, present}, false, wanted, source), wanted) ==
-         wanted.Count();
+  return source->Info()->fields.Find(kFirstUnit) >= 0 && !FindRow(source, end.id) && HasEverHad(source, end.id);
 }
 
 std::vector<Row> FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId) {

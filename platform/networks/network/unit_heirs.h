@@ -14,7 +14,7 @@ void KeepUnits(const Tables& tables, const RowChange& change);
 std::vector<Row> FollowUnits(const Tables& tables, const Tables& known, int64_t associationId, bool mayLose);
 // For a subnetwork's source whose feature has been combined away. Gives its row.
 std::vector<Row> FollowFeature(const Tables& tables, const Tables& known, int64_t subnetworkId);
-// Whether the feature of this end has gone, or other rows have got the units that it names.
-bool HavePassedOn(const Tables& tables, const AssociationEnd& end);
+// Whether the feature of this end has gone, and may have left its units to others.
+bool MayHaveHeirs(const Tables& tables, const AssociationEnd& end);
 
 }  // namespace kelvo::network
