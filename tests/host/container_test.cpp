@@ -119,7 +119,9 @@ TEST_F(ContainerTest, ARequestGivesUpWaitingButNeverARunningOneAndRemovalWaitsFo
   };
   auto slow = std::async(std::launch::async, [&] { return Ask("").status; });
   ASSERT_TRUE(Eventually([&] { return entered.load(); }));
-  EXPECT_EQ(Ask("").status, 503);
+  const HttpResult late = Ask("");
+  EXPECT_EQ(late.status, 503);
+  EXPECT_THAT(late.At("error/message"), HasSubstr("is busy. Try again later."));
 
   auto removal = std::async(std::launch::async, [&] { container->RemoveService("town"); });
   EXPECT_EQ(removal.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);

@@ -486,8 +486,9 @@ TEST_F(DoorTest, ARequestThatIsStillArrivingIsServedWhenTheDoorCloses) {
   Open();
   RawConnection connection(door->Port());
   connection.Send("POST " + kProbe + "/run HTTP/1.1\r\nHost: a\r\nContent-Type: application/json\r\n" +
-                  "Content-Length: 9\r\n\r\n{\"a\":");
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+                  "Content-Length: 9\r\nExpect: 100-continue\r\n\r\n{\"a\":");
+  // The server has read so far, and waits for the rest.
+  EXPECT_THAT(connection.Receive(), StartsWith("HTTP/1.1 100 "));
   const std::jthread closing([&] { door->Stop(); });
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   connection.Send("123}");

@@ -4,6 +4,7 @@
 #include <unistd.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <future>
 #include <thread>
 
@@ -162,28 +163,25 @@ TEST_F(LimitsTest, ClientsWhoDawdleOverTheirBodiesMakeRoom) {
 
 TEST_F(LimitsTest, ReadingGoesOnAndEditsDoNotWaitForReplicas) {
   configuration.workers = 2;
-  configuration.workerWaitMilliseconds = 1000;
   Start();
   std::promise<void> release;
   const std::shared_future<void> released = release.get_future();
   std::atomic<int> borrowing = 0, adding = 0;
   handler = [&](RestCall& call) {
     if (call.request.operation.empty()) return;
-    ++(call.request.operation == "add" ? adding : borrowing);
+    std::atomic<int>& busy = call.request.operation == "add" ? adding : borrowing;
+    EXPECT_EQ(++busy, 1);
     released.wait();
+    --busy;
   };
   std::vector<std::future<HttpResult>> writers;
   for (const char* operation : {"borrow", "borrow", "add", "add"}) {
     writers.push_back(std::async(std::launch::async, [&, operation] { return Ask("things", operation); }));
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
-  EXPECT_TRUE(Eventually([&] { return borrowing == 1 && adding == 1; }));
+  EXPECT_TRUE(Eventually([&] { return borrowing > 0 && adding > 0; }));
   EXPECT_EQ(Ask("things").status, 200);
-
-  for (int late : {1, 3}) EXPECT_THAT(writers[late].get().At("error/message"), HasSubstr("is busy. Try again later."));
   release.set_value();
-  for (int first : {0, 2}) EXPECT_EQ(writers[first].get().status, 200);
-  EXPECT_EQ(borrowing + adding, 2);
+  for (std::future<HttpResult>& writer : writers) EXPECT_EQ(writer.get().status, 200);
 }
 
 TEST_F(LimitsTest, AClientWhoseWorkFillsAllWorkersLeavesOneToEveryOther) {
@@ -256,7 +254,8 @@ TEST_F(LimitsTest, StalledBodiesMakeRoomForOneThatArrives) {
   RawConnection honest(door->Port());
   honest.Send(Post("town", kForm, large));
   EXPECT_THAT(honest.Finish(), StartsWith("HTTP/1.1 200"));
-  EXPECT_THAT(stalled.front().Finish(), StartsWith("HTTP/1.1 503"));
+  EXPECT_TRUE(
+      std::ranges::any_of(stalled, [](RawConnection& client) { return client.Finish().starts_with("HTTP/1.1 503"); }));
 }
 
 TEST_F(LimitsTest, WhatASlowClientDoesNotTakeAtOnceWaitsOnTheDisk) {

@@ -5,6 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "base/url_text.h"
@@ -147,11 +148,16 @@ void RawConnection::Send(std::string_view bytes) {
   }
 }
 
+String RawConnection::Receive() {
+  char piece[4096];
+  const ssize_t size = recv(m_socket, piece, sizeof piece, 0);
+  return {piece, static_cast<size_t>(std::max<ssize_t>(size, 0))};
+}
+
 String RawConnection::Finish() {
   shutdown(m_socket, SHUT_WR);
   String all;
-  char piece[4096];
-  for (ssize_t size; (size = recv(m_socket, piece, sizeof piece, 0)) > 0;) all.append(piece, static_cast<size_t>(size));
+  for (String piece; !(piece = Receive()).empty();) all += piece;
   return all;
 }
 

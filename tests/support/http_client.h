@@ -66,6 +66,8 @@ class RawConnection {
   ~RawConnection();
 
   void Send(std::string_view bytes);
+  // What comes next; nothing once the server has closed.
+  String Receive();
   // Ends the sending, and gives all that comes until the server closes.
   String Finish();
 
