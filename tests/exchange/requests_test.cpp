@@ -166,6 +166,8 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
   const WellField branched, layered(kPerLayer);
   query<IVersion>(branched.Get())->CreateVersion({"draft", -1})->SetAccess(static_cast<int32_t>(VersionAccess::Public));
   const FieldCopy whole = SyncedService(branched).TakeOffline(), perLayer = SyncedService(layered).TakeOffline();
+  const FieldCopy inOwnVersion =
+      SyncedService(branched, {{"syncBranchVersionCreationRule", "versionPerDownloadedMap"}}).TakeOffline();
   const FieldCopy ofServer =
       SyncedService(layered).TakeOffline(R"("targetType": "server", "syncDirection": "download")");
   const FieldCopy withoutFiles = SyncedService(layered).TakeOffline(R"("returnAttachments": false)");
@@ -215,6 +217,8 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
       {whole, R"("edits": [{"id": 0}], "gdbVersion": "draft")", 400, "go into the version DVN.DEFAULT, not into"},
       {whole, R"("editsUploadId": "7", "gdbVersion": "draft")", 400, "go into the version DVN.DEFAULT, not into"},
       {whole, R"("gdbVersion": "draft")", 200, "NoEdits"},
+      {inOwnVersion, R"("edits": [{"id": 0}], "gdbVersion": "DVN.DEFAULT")", 200, "NoEdits"},
+      {inOwnVersion, R"("edits": [{"id": 0}], "gdbVersion": "draft")", 400, "go into the version ada."},
       {whole, R"("edits": [{"id": "0", "features": {}}])", 400, "needs the"},
       {whole, R"("edits": [{"id": 0, "features": {"deleteIds": "{00000000-0000-0000-0000-000000000001}"}}])", 400,
        "must be a list"},
@@ -244,7 +248,8 @@ TEST(Sync, RefusesWhatTheCallerMayNotOrTheRequestDoesNotSay) {
       {perLayer, sideways, 400, "No valid layers to process.", kOfflineCapabilities, {.user = "ada"}, ignoring},
   };
   for (const auto& [copy, members, status, words, capabilities, caller, properties] : cases) {
-    SyncedService service(&copy == &whole ? branched : layered, properties, capabilities);
+    const bool isBranched = &copy == &whole || &copy == &inOwnVersion;
+    SyncedService service(isBranched ? branched : layered, properties, capabilities);
     service.caller = caller;
     const Answer answer = service.Request(copy, members);
     EXPECT_EQ(answer.status, status) << members << answer.body;

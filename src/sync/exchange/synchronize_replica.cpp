@@ -145,7 +145,8 @@ class SynchronizeRequest {
     if (m_options.sendMovedOut) LogTrace(kSynchronizeReplica, "syncRowsMovedOutsideFilter flag is enabled.");
   }
 
-  // Some clients name their version with all that they ask, but edits go into the replica's own.
+  // Some clients name their version with all that they ask, but edits go into the replica's own. Where that was made
+  // for the replica, its client may go on to name the published one, as when it took the replica.
   void CheckVersion() const {
     const String& named = m_parameters.gdbVersion;
     const bool bringsEdits =
@@ -154,7 +155,8 @@ class SynchronizeRequest {
     if (named.empty() || !bringsEdits || !published || EqualNoCase(named, m_replica.version)) return;
     // It may have another name since then.
     const VersionInfo own = published->FindVersion(m_replica.versionId)->GetInfo();
-    if (published->FindVersion(named)->GetInfo().guid == own.guid) return;
+    const Guid meant = published->FindVersion(named)->GetInfo().guid;
+    if (meant == own.guid || meant == published->GetInfo().guid) return;
     Fail(m_reporter.RefuseWithStatus(400, "The edits of this replica go into the version %s, not into 'gdbVersion'.",
                                      own.name));
   }
