@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
@@ -264,6 +265,77 @@ TEST(SavedOver, APlaceMayMoveALittleButBringsBackNoRowThatHasGone) {
   }
 }
 
+// Each pair says the same. A client has edited the first of it, and the new file has them in the other order.
+TEST(SavedOver, PlacesThatHaveMovedALittleMixUpNoRows) {
+  const auto lamp = [](double x, double height) {
+    Shape shape{.type = GeometryType::Point, .hasZ = true};
+    shape.AddVertex({x, 0, height});
+    return MakeGeometry(shape);
+  };
+  const struct {
+    const char* what;
+    GeometryType type;
+    bool hasZ;
+    Variant first, second;
+    const char *moved, *which;
+  } cases[] = {
+      {"neighbours", GeometryType::Point, false, Point(10.05, 0), Point(10.55, 0), "ST_Translate(shape, 0.03, 0.03, 0)",
+       ""},
+      {"the second has gone", GeometryType::Point, false, Point(10.05, 0), Point(10.55, 0),
+       "ST_Translate(shape, 0.03, 0.03, 0)", "WHERE was = 1"},
+      {"a tank in its wall", GeometryType::Polygon, false, Box(0, 0, 9, 9), Box(1, 1, 8, 8),
+       "ST_Translate(shape, 0.03, 0.03, 0)", ""},
+      {"lamps on a mast", GeometryType::Point, true, lamp(10, 3), lamp(10, 6), "ST_Translate(shape, 0.03, 0.03, 0.03)",
+       ""},
+      {"no heights any more", GeometryType::Point, true, lamp(10, 3), lamp(20, 6), "CastToXYZ(CastToXY(shape))", ""},
+      {"the first heights", GeometryType::Point, false, Point(10, 0), Point(20, 0),
+       "ST_Translate(CastToXYZ(shape), 0, 0, 35)", ""},
+  };
+  for (const auto& [what, type, hasZ, first, second, moved, which] : cases) {
+    SCOPED_TRACE(what);
+    TestGeodatabase data;
+    const auto parks =
+        data.Create(Class("parks").Shapes(type, 25832, hasZ).Text("name").History(Registration::ArchivingOnly));
+    for (const Variant& shape : {first, second}) Insert(parks, {{"name", "Elm"}, {"shape", shape}});
+    const String next = Write(data, "SELECT object_id + 0 AS was, name, shape FROM parks");
+    Update(parks, 1, {{"name", "Oak"}});
+    SaveOver(
+        data, next,
+        {"-dialect", "SQLITE", "-sql", Format("SELECT was, name, %s FROM parks %s ORDER BY was DESC", moved, which)});
+    EXPECT_EQ(data.Sql("SELECT group_concat(object_id || ' ' || was) FROM parks")[0], *which ? "1 1" : "1 1,2 2");
+  }
+}
+
+TEST(SavedOver, DaysMayHaveDots) {
+  const PlannedGeodatabase data(R"({"history": "archive", "tables": [{"name": "parks", "geometry": "Point", "fields": [
+      {"name": "opened", "type": "DateOnly"}, {"name": "seen", "type": "Date"}]}]})");
+  const std::vector<String> days{"02.03.2021", "2.3.2021", "30.02.2021", "02/03/2021", "unknown"};
+  String next;
+  for (size_t i = 0; i < days.size(); ++i) {
+    if (i < 2) {
+      Insert(data.Open("parks"), {{"opened", "2021-03-02"}, {"seen", "2021-03-02T13:45:00Z"}, {"shape", Point(i, 0)}});
+    }
+    next += Format("%s SELECT '%s' AS opened, '02.03.2021 13:45' AS seen, MakePoint(%d, 0, 3857) AS shape",
+                   i == 0 ? "" : " UNION ALL", days[i], i);
+  }
+  SaveOver(data, Write(data, "SELECT shape FROM parks"), {"-dialect", "SQLITE", "-sql", next});
+  EXPECT_THAT(Rows(data.Open("parks"), "object_id, opened"),
+              ElementsAre("1|2021-03-02", "2|2021-03-02", "3|null", "4|null", "5|null"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "seen = TIMESTAMP '2021-03-02 13:45:00'"}), 5);
+}
+
+TEST(SavedOver, AColumnThatWasAlwaysEmptyTakesTheTypeOfTheFirstValuesAndKeepsItWhenItIsEmptyAgain) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "parks", "geometry": "Point", "fields": [
+      {"name": "watt", "type": "String"}, {"name": "note", "type": "String"}]}]})");
+  const auto parks = data.Open("parks");
+  Insert(parks, {{"watt", ""}, {"note", "old"}, {"shape", Point(0, 0)}});
+  Update(parks, 1, {{"note", Variant()}});
+  SaveOver(data, Write(data, "SELECT 35 AS watt, 7 AS note, shape FROM parks"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9 AND note = '7'"}), 1);
+  SaveOver(data, Write(data, "SELECT '' AS watt, shape FROM parks"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9"}), 0);
+}
+
 TEST(SavedOver, WhatNamesARowByTheTownsNumberStaysWhileARowHasIt) {
   const PlannedGeodatabase data(R"({"history": "archive", "tables": [
       {"name": "parks", "geometry": "Point", "fields": [{"name": "number", "type": "String"}, {"name": "size", "type": "Integer"}]},
@@ -279,7 +351,12 @@ TEST(SavedOver, WhatNamesARowByTheTownsNumberStaysWhileARowHasIt) {
     Insert(data.Open("visits"), {{"park", number}});
     Insert(data.Open("park_owners"), {{"park", number}, {"owner", 1}});
   }
+  String log;
+  SetLogSink([&](std::string_view line) { log += line; });
   SaveOver(data, Write(data, "SELECT number, size + (number = 'P2') AS size, shape FROM parks WHERE number < 'P3'"));
+  SetLogSink({});
+  // The visit and the pair of P3.
+  EXPECT_THAT(log, HasSubstr("parks anew. New rows: 1. Attachments and related rows that went with former ones: 2."));
   EXPECT_THAT(Rows(data.Open("parks"), "object_id, number"), ElementsAre("1|P1", "4|P2"));
   EXPECT_THAT(Rows(data.Open("visits"), "park"), ElementsAre("P1", "P2"));
   EXPECT_THAT(Rows(data.Open("park_owners"), "park"), ElementsAre("P1", "P2"));
