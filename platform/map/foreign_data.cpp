@@ -71,7 +71,7 @@ path FreeTarget(const path& file) {
   return target;
 }
 
-// -overwrite is for next month's data, which go into a file with other layers.
+// With -overwrite who puts a file of his own into the line replaces one layer, not the whole file.
 String Command(const path& file, std::string_view beginning, std::string_view options, const String& source) {
   return Format("ogr2ogr -overwrite%s%s %s %s", NameAdded("FID", "fid", beginning), options, Typed(FreeTarget(file)),
                 source);
