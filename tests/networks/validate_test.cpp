@@ -71,6 +71,10 @@ std::vector<Planted> PlantedFaults() { return {
      {Box(0, 0, 30, 10), Box(0, 20, 30, 30), Box(0, 10 + kHair, 10, 20), Box(20, 10, 25, 20), Box(25 + kFault, 10, 30, 20),
       Box(12, 12, 14, 14), Box(40, 0, 50, 10)}, {},
      {"2 0 0 area 0.040", "2 0 0 area 95.996"}},  // closing the crack takes a wedge of the tolerance
+    {"an alley, at half its length a crack between two lots", "NoGaps", "lots", nullptr,
+     {Box(0, 0, 20, 40), Polygon({{{20, 0}, {40, 0}, {40, 20}, {39, 20}, {23, 20 - kHair}, {23, 1}}}),
+      Polygon({{{23, 20 + kHair}, {39, 20}, {40, 20}, {40, 40}, {20, 40}, {23, 39}}})}, {},
+     {"2 0 0 area 117.013"}},
     {"overlaps with another class", "NoOverlapWith", "lots", "ponds",
      {Box(0, 0, 10, 10), Box(5, 0, 20, 5)}, {Box(20 - kHair, 0, 30, 10), Box(8, 8, 12, 12)},
      {"3 1 2 area 4.000"}},

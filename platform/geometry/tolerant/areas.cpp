@@ -4,6 +4,8 @@
 #include <array>
 #include <map>
 #include <numbers>
+#include <numeric>
+#include <random>
 #include <set>
 
 #include "geometry/detail/arcs.h"
@@ -23,6 +25,13 @@ using geo::ToGeos;
 // Exact, and much quicker than an overlay. GEOS may give up on an invalid polygon, which the overlay gets mended.
 bool KeepApart(const Shape& a, const Shape& b) {
   return GEOSRelatePattern_r(Geos(), ToGeos(a).get(), ToGeos(b).get(), "F********") == 1;
+}
+
+// A country may meet another, or its thousands of municipalities.
+geo::Patience PatienceFor(std::span<const Shape* const> shapes) {
+  size_t vertices = 0;
+  for (const Shape* shape : shapes) vertices += shape->VertexCount();
+  return geo::Patience(vertices);
 }
 
 std::vector<Shape> Snapped(std::span<const Shape* const> polygons) {
@@ -86,6 +95,16 @@ bool IsThick(const Shape& piece) {
   return !geo::IsTrue(GEOSisEmpty_r(Geos(), CoreOf(ToGeos(piece), width / 2).get()));
 }
 
+// GEOS puts the ends of lines into a tree that it does not balance: in the order of a coast they would make it a list.
+Shape Shuffled(const Shape& lines) {
+  std::vector<size_t> parts(lines.PartCount());
+  std::iota(parts.begin(), parts.end(), size_t{0});
+  std::ranges::shuffle(parts, std::minstd_rand());
+  Shape shuffled = lines.EmptyCopy();
+  for (const size_t part : parts) geo::CopyPart(lines, part, PartKind::path, &shuffled);
+  return shuffled;
+}
+
 std::vector<Shape> ThickFaces(const Shape& lines) {
   std::vector<Shape> thick;
   for (const Shape& face : Polygonise({&lines, 1})) std::ranges::move(ThickPieces(face), std::back_inserter(thick));
@@ -135,7 +154,9 @@ std::vector<Shape> ThickPieces(const Shape& polygon) {
 
 std::vector<Shape> PiecesInside(const Shape& a, const Shape& b) {
   if (a.IsEmpty() || b.IsEmpty() || KeepApart(a, b)) return {};
-  const std::vector<Shape> snapped = Snapped(std::array{&a, &b});
+  const std::array both{&a, &b};
+  const geo::Patience patience = PatienceFor(both);
+  const std::vector<Shape> snapped = Snapped(both);
   if (KeepApart(snapped[0], snapped[1])) return {};
   return ThickPieces(Intersect(snapped[0], snapped[1], kAreaDimension));
 }
@@ -143,6 +164,7 @@ std::vector<Shape> PiecesInside(const Shape& a, const Shape& b) {
 std::vector<Shape> PiecesOutside(const Shape& a, std::span<const Shape* const> others) {
   std::vector<const Shape*> all{&a};
   all.insert(all.end(), others.begin(), others.end());
+  const geo::Patience patience = PatienceFor(all);
   const std::vector<Shape> snapped = Snapped(all);
   if (others.empty()) return ThickPieces(snapped[0]);
   Shape cover = snapped[1];
@@ -155,6 +177,7 @@ std::vector<Shape> PiecesOutside(const Shape& a, std::span<const Shape* const> o
 }
 
 std::vector<Shape> PiecesOfUnion(std::span<const Shape* const> polygons) {
+  const geo::Patience patience = PatienceFor(polygons);
   return ThickPieces(Union(Snapped(polygons)));
 }
 
@@ -192,11 +215,12 @@ std::vector<Shape> UncoveredIn(const Envelope& window, std::span<const Shape* co
   exact.AddTo(&loose);
   snapped.Add(SnapTogether(std::array<const Shape*, 1>{&loose}).front());
   snapped.AddTo(&lines);
+  const geo::Patience patience(lines.VertexCount());
+  std::vector<Shape> faces = ThickFaces(Shuffled(lines));
   // The place may lie in a crack between two polygons.
   const double reach = TolerancesOf(window.reference).xy / 2;
-  std::vector<Shape> faces = ThickFaces(lines);
   std::erase_if(faces, [&](const Shape& face) {
-    const Shape inside = PointShape(InteriorPoint(face));
+    const Shape inside = PointShape(WidePlaceIn(face));
     const auto covers = [&](size_t i) { return Distance(*polygons[i], inside) <= reach; };
     return !window.Contains(inside.Bounds()) || std::ranges::any_of(index.Meeting(inside.Bounds(), reach), covers);
   });
