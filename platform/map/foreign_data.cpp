@@ -149,15 +149,17 @@ Offer ForCsv(const path& file) {
   const CsvColumns columns = DescribeCsvColumns(file);
   if (columns.types.size() == 1) Fail(E_FAIL, "It has a single column, and GDAL reads no such CSV file: add another.");
   String options = " -oo HEADERS=YES";
-  // Else the shapes stay as texts too.
-  if (columns.hasShapes) options += " -oo KEEP_GEOM_COLUMNS=NO";
+  const bool hasPlaces = columns.hasShapes || std::ranges::count(columns.types, "CoordX") > 0;
+  // Else the places stay as texts and numbers too, which newer data may spell in another way.
+  if (hasPlaces) options += " -oo KEEP_GEOM_COLUMNS=NO";
   if (columns.hasShapes || columns.shapeColumn != "geom") options += " -lco GEOMETRY_NAME=" + columns.shapeColumn;
   if (!columns.shapeType.empty()) options += Format(" -nlt %s", columns.shapeType);
   if (columns.areDegrees) options += " -a_srs EPSG:4326";
-  const bool hasPlaces = columns.hasShapes || std::ranges::count(columns.types, "CoordX") > 0;
   return {Format("echo %s > %s && ", Join(columns.types, ","), Typed(path(file).replace_extension("csvt"))) +
               Command(file, ReadBeginning(file), options, "CSV:" + Typed(file)),
-          hasPlaces ? "" : "For places give their columns the types CoordX and CoordY, and add -a_srs EPSG:CODE."};
+          hasPlaces ? ""
+                    : "For places give their columns the types CoordX and CoordY, and add -oo KEEP_GEOM_COLUMNS=NO "
+                      "-a_srs EPSG:CODE."};
 }
 
 // Reads a GeoJSON file for as long as its shapes are all flat lines or all flat areas.
