@@ -264,6 +264,47 @@ TEST(SavedOver, APlaceMayMoveALittleButBringsBackNoRowThatHasGone) {
   }
 }
 
+// Each pair says the same. A client has edited the first of it, and the new file has them in the other order.
+TEST(SavedOver, PlacesThatHaveMovedALittleMixUpNoRows) {
+  const auto lamp = [](double x, double height) {
+    Shape shape{.type = GeometryType::Point, .hasZ = true};
+    shape.AddVertex({x, 0, height});
+    return MakeGeometry(shape);
+  };
+  const struct {
+    const char* what;
+    GeometryType type;
+    bool hasZ;
+    Variant first, second;
+    const char *moved, *which;
+  } cases[] = {
+      {"neighbours", GeometryType::Point, false, Point(10.05, 0), Point(10.55, 0), "ST_Translate(shape, 0.03, 0.03, 0)",
+       ""},
+      {"the second has gone", GeometryType::Point, false, Point(10.05, 0), Point(10.55, 0),
+       "ST_Translate(shape, 0.03, 0.03, 0)", "WHERE was = 1"},
+      {"a tank in its wall", GeometryType::Polygon, false, Box(0, 0, 9, 9), Box(1, 1, 8, 8),
+       "ST_Translate(shape, 0.03, 0.03, 0)", ""},
+      {"lamps on a mast", GeometryType::Point, true, lamp(10, 3), lamp(10, 6), "ST_Translate(shape, 0.03, 0.03, 0.03)",
+       ""},
+      {"no heights any more", GeometryType::Point, true, lamp(10, 3), lamp(20, 6), "CastToXYZ(CastToXY(shape))", ""},
+      {"the first heights", GeometryType::Point, false, Point(10, 0), Point(20, 0),
+       "ST_Translate(CastToXYZ(shape), 0, 0, 35)", ""},
+  };
+  for (const auto& [what, type, hasZ, first, second, moved, which] : cases) {
+    SCOPED_TRACE(what);
+    TestGeodatabase data;
+    const auto parks =
+        data.Create(Class("parks").Shapes(type, 25832, hasZ).Text("name").History(Registration::ArchivingOnly));
+    for (const Variant& shape : {first, second}) Insert(parks, {{"name", "Elm"}, {"shape", shape}});
+    const String next = Write(data, "SELECT object_id + 0 AS was, name, shape FROM parks");
+    Update(parks, 1, {{"name", "Oak"}});
+    SaveOver(
+        data, next,
+        {"-dialect", "SQLITE", "-sql", Format("SELECT was, name, %s FROM parks %s ORDER BY was DESC", moved, which)});
+    EXPECT_EQ(data.Sql("SELECT group_concat(object_id || ' ' || was) FROM parks")[0], *which ? "1 1" : "1 1,2 2");
+  }
+}
+
 TEST(SavedOver, WhatNamesARowByTheTownsNumberStaysWhileARowHasIt) {
   const PlannedGeodatabase data(R"({"history": "archive", "tables": [
       {"name": "parks", "geometry": "Point", "fields": [{"name": "number", "type": "String"}, {"name": "size", "type": "Integer"}]},

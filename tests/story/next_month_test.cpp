@@ -26,9 +26,9 @@ TEST_F(Story, NewDataReplaceALayerEachMonthAndPhotosStayOnTheirWells) {
   const char* const january = "POINT (1 1),one,10\nPOINT (2 2),two,20\nPOINT (3 3),three,30\n";
   const Month months[] = {
       {january, "[]", "one: one.jpg, two: two.jpg, three: three.jpg, four: , "},
-      // The file does not know that the crew has measured anew.
-      {january, R"([{"attributes": {"fid": 2, "depth": 22}}])",
-       "one: one.jpg, two: two.jpg, three: three.jpg, four: , "},
+      // The file does not know that the crew has measured anew, and its places come from another program.
+      {"POINT Z (1.02 1 35),one,10\nPOINT Z (2.03 1.96 35),two,20\nPOINT Z (3 3.04 36),three,30\n",
+       R"([{"attributes": {"fid": 2, "depth": 22}}])", "one: one.jpg, two: two.jpg, three: three.jpg, four: , "},
       // A new well at the top, and one has gone.
       {"POINT (4 4),four,40\nPOINT (2 2),two,20\nPOINT (3 3),three,30\n", "[]",
        "one: , two: two.jpg, three: three.jpg, four: , "},
@@ -41,7 +41,7 @@ TEST_F(Story, NewDataReplaceALayerEachMonthAndPhotosStayOnTheirWells) {
     Edit(0, {{"updates", month.edits}});
     WriteWholeFile(file, String("WKT,name,depth\n") + month.rows);
     Gdal({"ogr2ogr", "-overwrite", "-nln", "wells", data, file, "-oo", "KEEP_GEOM_COLUMNS=NO", "-oo",
-          "AUTODETECT_TYPE=YES", "-nlt", "POINT", "-a_srs", "EPSG:25832"});
+          "AUTODETECT_TYPE=YES", "-nlt", "POINTZ", "-a_srs", "EPSG:25832"});
     // Requests for the layer are refused until it is whole again.
     String photos;
     for (int pauses = 0; pauses < 1000 && photos != month.photos; ++pauses, SleepFor(20)) {

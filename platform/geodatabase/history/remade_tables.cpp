@@ -420,35 +420,42 @@ class TableCopy {
     return common;
   }
 
-  // A row without a global id that is known is the one that says the same, wherever it stands: first among the rows as
-  // they were last, then among earlier states and deleted rows. A place that has moved by less than a metre is the same
-  // unless another fits better, but brings back no row that has gone.
+  // A row without a global id that is known is the one that says the same, wherever it stands. Who fits best comes
+  // first: rows as they are, but for some centimetres, then as they once were, then less than a metre away. Rows that
+  // have gone come back to their own place only.
   void FindRowsByValues() {
     const Common common = FindCommonColumns();
     const Tolerances& tolerances = TolerancesOf(m_entry.reference);
-    const bool hasShapes = m_info.shape >= 0, hasHeights = hasShapes && m_info.fields[m_info.shape].hasZ;
-    const auto match = [&](double tolerance, double offset, std::string_view which) {
-      RowMatcher matcher(m_connection, m_rows, common.forms,
-                         {.xy = tolerances.xy * tolerance,
-                          .z = hasHeights ? tolerances.z * tolerance : 0,
-                          .offset = offset,
-                          .isRough = tolerance > 1});
-      matcher.AddRows(
-          Sql("SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM $rows k WHERE k.row = $row) ORDER BY 1",
-              {{"values", common.values}}));
-      return matcher.Match(
-          Sql(R"(
-          SELECT l.fid, l.$globalId $images FROM $H h JOIN $H l ON l.fid = h.fid AND l.h_version = 0 AND l.h_to = $LIVE
-          WHERE +h.h_version = 0 AND h.fid > 0 AND NOT EXISTS (SELECT 1 FROM $rows k WHERE k.id = h.fid) $which)",
-              {{"globalId", QuoteName("c_" + m_history.globalIdName)}, {"images", common.images}, {"which", which}}));
+    const bool hasHeights = m_info.shape >= 0 && m_info.fields[m_info.shape].hasZ;
+    const MatchingGrid exact{.xy = tolerances.xy, .z = hasHeights ? tolerances.z : 0};
+    const String rows =
+        Sql("SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM $rows k WHERE k.row = $row) ORDER BY 1",
+            {{"values", common.values}});
+    // By way of the last images, since few rows are left, but each may have many.
+    const auto formerRows = [&](std::string_view which) {
+      return Sql(R"(
+          SELECT l.fid, l.$globalId $images FROM $H l CROSS JOIN $H h ON h.fid = l.fid AND h.h_version = 0
+          WHERE l.h_version = 0 AND l.h_to = $LIVE AND l.fid > 0 AND NOT EXISTS (SELECT 1 FROM $rows k WHERE k.id = l.fid)
+            AND $which)",
+                 {{"globalId", QuoteName("c_" + m_history.globalIdName)}, {"images", common.images}, {"which", which}});
     };
-    const String last = Sql("AND h.h_to = $LIVE AND NOT h.h_deleted ORDER BY h.fid");
-    bool isOpen = match(1, 0, last) && hasShapes;
-    // The second grid is for places on the lines of the first.
-    for (const double tolerance : {100, 1000}) {
-      for (const double offset : {0., 0.5}) isOpen = isOpen && match(tolerance, offset, last);
+    const String last = formerRows(Sql("h.h_to = $LIVE AND NOT l.h_deleted ORDER BY l.fid"));
+    const bool isOpen = RowMatcher(m_connection, m_rows, common.forms, exact, rows).Match(last);
+    RestMatcher rest(m_connection, m_rows, common.forms, exact, rows);
+    const auto matchNearby = [&](double tolerance) {
+      if (hasHeights) rest.MatchNearby(tolerances.xy * tolerance, tolerances.z * tolerance);
+      rest.MatchNearby(tolerances.xy * tolerance, 0);
+    };
+    if (isOpen) {
+      rest.AddFormerRows(last);
+      matchNearby(100);
+      rest.AddFormerRows(formerRows(Sql("h.h_to < $LIVE AND NOT l.h_deleted ORDER BY l.fid DESC")));
+      rest.MatchSame();
+      matchNearby(100);
+      matchNearby(1000);
     }
-    match(1, 0, Sql("AND (h.h_to < $LIVE OR h.h_deleted) ORDER BY h.h_id DESC"));
+    rest.AddFormerRows(formerRows("l.h_deleted ORDER BY l.fid DESC"));
+    rest.MatchSame();
   }
 
   // All that the copy depends on but for the rows of their table. Of another that has come in its place the rows are

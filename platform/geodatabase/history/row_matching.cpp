@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 
+#include "base/deadline.h"
 #include "base/text.h"
 #include "geometry/stored.h"
 
@@ -48,86 +49,178 @@ Cell ReadValue(const SqliteStatement& row, int column, const CellForm& form) {
   return IsWhole(number) ? Cell::OfInt(static_cast<int64_t>(number)) : Cell::OfReal(number);
 }
 
+class Partners {
+ public:
+  Partners(SqliteConnection& connection, const String& table)
+      : m_connection(connection),
+        m_enter(connection, Format("INSERT OR IGNORE INTO %s(row, id, guid) VALUES(?, ?, ?)", table)) {}
+
+  // False where the former row has a partner.
+  bool Enter(int64_t row, int64_t id, std::string_view guid) {
+    m_enter.Run(row, id, guid);
+    return m_connection.Changes() != 0;
+  }
+
+ private:
+  SqliteConnection& m_connection;
+  SqliteStatement m_enter;
+};
+
+// An ordinate that is not set counts as 0.
+void AddCell(const Vertex& vertex, const MatchingGrid& grid, std::vector<int64_t>* cells) {
+  const auto add = [&](double ordinate, double size) {
+    cells->push_back(std::isnan(ordinate) ? 0 : std::llround(ordinate / size + grid.offset));
+  };
+  add(vertex.x, grid.xy);
+  add(vertex.y, grid.xy);
+  if (grid.z > 0) add(vertex.z, grid.z);
+}
+
+uint64_t MixCells(uint64_t hash, const std::vector<int64_t>& cells) {
+  return Mix(hash, {reinterpret_cast<const char*>(cells.data()), cells.size() * sizeof cells[0]});
+}
+
 }  // namespace
 
-RowMatcher::RowMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns,
-                       const MatchingGrid& grid)
-    : m_connection(connection), m_partners(std::move(partners)), m_columns(std::move(columns)), m_grid(grid) {}
-
-void RowMatcher::AddRows(const String& sql) {
-  for (SqliteStatement row(m_connection, sql); row.Next();) {
-    if (const uint64_t hash = Hash(row, 1)) m_rows.push_back({hash, row.Integer(0), 0});
-  }
-  std::ranges::stable_sort(m_rows, {}, &NewRow::hash);
-  m_left = m_rows.size();
-}
-
-bool RowMatcher::Match(const String& sql) {
-  const size_t before = m_left;
-  size_t formerRows = 0;
-  SqliteStatement enter(m_connection, Format("INSERT OR IGNORE INTO %s(row, id, guid) VALUES(?, ?, ?)", m_partners));
-  for (SqliteStatement row(m_connection, sql); m_left > 0 && row.Next();) {
-    ++formerRows;
-    const uint64_t hash = Hash(row, 2);
-    const auto first = std::ranges::lower_bound(m_rows, hash, {}, &NewRow::hash);
-    if (first == m_rows.end() || first->hash != hash) continue;
-    const size_t next = first - m_rows.begin() + first->taken;
-    if (next == m_rows.size() || m_rows[next].hash != hash) continue;
-    enter.Run(m_rows[next].number, row.Integer(0), row.Text(1));
-    if (m_connection.Changes() == 0) continue;
-    ++first->taken;
-    --m_left;
-  }
-  return m_left > 0 && formerRows > before - m_left;
-}
-
-uint64_t RowMatcher::Hash(const SqliteStatement& row, int first) {
-  uint64_t hash = 0;
+bool RowReader::Read(const SqliteStatement& row, int first) {
+  m_values = 0;
+  m_shape.Clear();
   bool saysNothing = true;
   for (size_t i = 0; i < m_columns.size(); ++i) {
     const int column = first + static_cast<int>(i);
     if (m_columns[i].type == FieldType::Geometry) {
-      const uint64_t shape = HashShape(row.Blob(column));
-      saysNothing = saysNothing && shape == 0;
-      hash = Mix(hash, BytesOfValue(shape));
+      const std::string_view stored = row.Blob(column);
+      const bool isBroken = !stored.empty() && !TryReadStored(stored, nullptr, &m_shape);
+      if (isBroken) {
+        m_shape.Clear();
+        m_values = Mix(m_values, stored);
+      }
+      saysNothing = saysNothing && !isBroken && m_shape.IsEmpty();
       continue;
     }
     const Cell cell = ReadValue(row, column, m_columns[i]);
     saysNothing = saysNothing && cell.IsNull();
     const bool isText = cell.kind == Cell::Text || cell.kind == Cell::Blob;
-    hash = Mix(hash + cell.kind, isText ? cell.View() : BytesOfValue(cell.i));
+    m_values = Mix(m_values + cell.kind, isText ? cell.View() : BytesOfValue(cell.i));
   }
-  return saysNothing ? 0 : hash;
+  return !saysNothing;
 }
 
-uint64_t RowMatcher::HashShape(std::string_view stored) {
-  if (stored.empty()) return 0;
-  if (!TryReadStored(stored, nullptr, &m_shape)) return Mix(0, stored);
-  if (m_shape.IsEmpty()) return 0;
+uint64_t RowReader::Hash(const MatchingGrid& grid) {
   m_cells.clear();
-  const size_t count = m_shape.VertexCount();
-  if (m_grid.isRough) {
-    Vertex low = m_shape.VertexAt(0), high = low;
-    for (size_t i = 1; i < count; ++i) {
-      const Vertex vertex = m_shape.VertexAt(i);
-      low = {std::min(low.x, vertex.x), std::min(low.y, vertex.y), std::min(low.z, vertex.z)};
-      high = {std::max(high.x, vertex.x), std::max(high.y, vertex.y), std::max(high.z, vertex.z)};
-    }
-    m_cells.push_back(static_cast<int64_t>(count));
-    AddCell(low);
-    AddCell(high);
-  } else {
-    for (const Part& part : m_shape.parts) m_cells.push_back(part.end);
-    for (const uint32_t middle : m_shape.arcs) m_cells.push_back(middle);
-    for (size_t i = 0; i < count; ++i) AddCell(m_shape.VertexAt(i));
-  }
-  return Mix(0, {reinterpret_cast<const char*>(m_cells.data()), m_cells.size() * sizeof m_cells[0]});
+  for (const Part& part : m_shape.parts) m_cells.push_back(part.end);
+  for (const uint32_t middle : m_shape.arcs) m_cells.push_back(middle);
+  for (size_t i = 0; i < m_shape.VertexCount(); ++i) AddCell(m_shape.VertexAt(i), grid, &m_cells);
+  return MixCells(m_values, m_cells);
 }
 
-void RowMatcher::AddCell(const Vertex& vertex) {
-  m_cells.push_back(std::llround(vertex.x / m_grid.xy + m_grid.offset));
-  m_cells.push_back(std::llround(vertex.y / m_grid.xy + m_grid.offset));
-  if (m_grid.z > 0) m_cells.push_back(std::isnan(vertex.z) ? 0 : std::llround(vertex.z / m_grid.z + m_grid.offset));
+void FreeRows::Sort() {
+  std::ranges::stable_sort(m_rows, {}, &Row::hash);
+  m_left = m_rows.size();
+}
+
+const int64_t* FreeRows::Find(uint64_t hash) {
+  const auto first = std::ranges::lower_bound(m_rows, hash, {}, &Row::hash);
+  if (first == m_rows.end() || first->hash != hash) return nullptr;
+  const size_t next = first - m_rows.begin() + first->taken;
+  if (next == m_rows.size() || m_rows[next].hash != hash) return nullptr;
+  m_found = &*first;
+  return &m_rows[next].row;
+}
+
+void FreeRows::TakeFound() {
+  ++m_found->taken;
+  --m_left;
+}
+
+RowMatcher::RowMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns,
+                       const MatchingGrid& grid, const String& rows)
+    : m_connection(connection), m_partners(std::move(partners)), m_grid(grid), m_reader(std::move(columns)) {
+  for (SqliteStatement row(m_connection, rows); row.Next();) {
+    if (m_reader.Read(row, 1)) m_rows.Add(m_reader.Hash(m_grid), row.Integer(0));
+  }
+  m_rows.Sort();
+}
+
+bool RowMatcher::Match(const String& formerRows) {
+  const size_t before = m_rows.Count();
+  size_t asked = 0;
+  Partners partners(m_connection, m_partners);
+  for (SqliteStatement row(m_connection, formerRows); m_rows.Count() > 0 && row.Next();) {
+    ++asked;
+    const int64_t* const same = m_reader.Read(row, 2) ? m_rows.Find(m_reader.Hash(m_grid)) : nullptr;
+    if (same && partners.Enter(*same, row.Integer(0), row.Text(1))) m_rows.TakeFound();
+  }
+  return m_rows.Count() > 0 && asked > before - m_rows.Count();
+}
+
+RestMatcher::RestMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns,
+                         const MatchingGrid& grid, const String& rows)
+    : m_connection(connection), m_partners(std::move(partners)), m_grid(grid), m_reader(std::move(columns)) {
+  for (SqliteStatement row(m_connection, rows); row.Next();) {
+    if (!m_reader.Read(row, 1)) continue;
+    m_rows.push_back(ReadRow(row));
+    m_alike.insert(m_rows.back().alike);
+  }
+}
+
+void RestMatcher::AddFormerRows(const String& formerRows) {
+  if (m_rows.empty()) return;
+  for (SqliteStatement row(m_connection, formerRows); row.Next();) {
+    if (!m_reader.Read(row, 2)) continue;
+    Row former = ReadRow(row);
+    if (!m_alike.contains(former.alike)) continue;
+    former.guid = row.Text(1);
+    m_formerRows.push_back(std::move(former));
+  }
+}
+
+RestMatcher::Row RestMatcher::ReadRow(const SqliteStatement& row) {
+  const Shape& shape = m_reader.GetShape();
+  const size_t count = shape.VertexCount();
+  Vertex low{kNoOrdinate, kNoOrdinate}, high = low;
+  for (size_t i = 0; i < count; ++i) {
+    const Vertex vertex = shape.VertexAt(i);
+    low = {std::fmin(low.x, vertex.x), std::fmin(low.y, vertex.y), std::fmin(low.z, vertex.z)};
+    high = {std::fmax(high.x, vertex.x), std::fmax(high.y, vertex.y), std::fmax(high.z, vertex.z)};
+  }
+  return {row.Integer(0), {}, m_reader.Hash(m_grid), Mix(m_reader.HashValues(), BytesOfValue(count)), low, high};
+}
+
+void RestMatcher::MatchSame() {
+  Match([](const Row& row) { return row.same; });
+}
+
+// Their lines lie apart, so that each of the four sides of a box can be near those of one grid only: in the fifth both
+// places of a row are in the same cells.
+void RestMatcher::MatchNearby(double xy, double z) {
+  constexpr int kGrids = 5;
+  std::vector<int64_t> cells;
+  for (int i = 0; i < kGrids; ++i) {
+    const MatchingGrid grid{.xy = xy, .z = z, .offset = static_cast<double>(i) / kGrids};
+    Match([&](const Row& row) {
+      cells.clear();
+      AddCell(row.low, grid, &cells);
+      AddCell(row.high, grid, &cells);
+      return MixCells(row.alike, cells);
+    });
+  }
+}
+
+void RestMatcher::Match(const std::function<uint64_t(const Row& row)>& hash) {
+  if (m_rows.empty() || m_formerRows.empty()) return;
+  CheckDeadline();
+  FreeRows rows;
+  for (size_t i = 0; i < m_rows.size(); ++i) rows.Add(hash(m_rows[i]), static_cast<int64_t>(i));
+  rows.Sort();
+  Partners partners(m_connection, m_partners);
+  for (const Row& former : m_formerRows) {
+    const int64_t* const same = rows.Find(hash(former));
+    if (!same || !partners.Enter(m_rows[*same].id, former.id, former.guid)) continue;
+    m_rows[*same].hasPartner = true;
+    rows.TakeFound();
+  }
+  std::erase_if(m_rows, [](const Row& row) { return row.hasPartner; });
 }
 
 }  // namespace kelvo::history
