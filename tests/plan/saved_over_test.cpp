@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "com/error_info.h"
 #include "geodatabase/attachments.h"
@@ -320,7 +321,12 @@ TEST(SavedOver, WhatNamesARowByTheTownsNumberStaysWhileARowHasIt) {
     Insert(data.Open("visits"), {{"park", number}});
     Insert(data.Open("park_owners"), {{"park", number}, {"owner", 1}});
   }
+  String log;
+  SetLogSink([&](std::string_view line) { log += line; });
   SaveOver(data, Write(data, "SELECT number, size + (number = 'P2') AS size, shape FROM parks WHERE number < 'P3'"));
+  SetLogSink({});
+  // The visit and the pair of P3.
+  EXPECT_THAT(log, HasSubstr("parks anew. New rows: 1. Attachments and related rows that went with former ones: 2."));
   EXPECT_THAT(Rows(data.Open("parks"), "object_id, number"), ElementsAre("1|P1", "4|P2"));
   EXPECT_THAT(Rows(data.Open("visits"), "park"), ElementsAre("P1", "P2"));
   EXPECT_THAT(Rows(data.Open("park_owners"), "park"), ElementsAre("P1", "P2"));

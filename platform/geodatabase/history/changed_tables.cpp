@@ -267,7 +267,6 @@ void RestoreTable(HistoryState& state, const DatasetEntry& entry) {
   if (IsRemade(entry) || LacksGlobalIds(connection, entry) || !FindMissingColumns(state, entry).empty() ||
       FindOtherTypes(connection, entry).Count() > 0) {
     RemakeTable(state, entry);
-    Tell(Format("Another program has written the table %s anew.", entry.name));
   }
 }
 

@@ -62,6 +62,7 @@ struct HistoryState {
   Moment operationMoment = 0;
   std::set<int64_t> writable, written;
   std::set<int32_t> remade;    // see remade_tables.h
+  std::vector<String> toTell;  // in the log, once it is saved
   std::vector<String> mended;  // classes that had lost the triggers of their ids
   int64_t branchBeingWritten = 0;
   // Rows of branches, by dataset and object id, that pass on their unique values and have not got their new ones yet.

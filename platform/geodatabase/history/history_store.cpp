@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include "base/deadline.h"
+#include "base/log.h"
 #include "base/time.h"
 #include "geodatabase/history/edit_log.h"
 #include "geodatabase/history/history_state.h"
@@ -123,6 +124,9 @@ void HistoryStore::UnitEnded(bool saved) noexcept {
   m_state->written.clear();
   m_state->exchanging.clear();
   ForgetRows(*m_state);
+  for (const String& text : std::exchange(m_state->toTell, {})) {
+    if (saved) ServerLogger::LogMessage(kLogDegraded, "Store", 0, text);
+  }
   if (!saved && m_state->viewsMadeInUnit) m_state->branchViews.clear();
   for (EditLog* log : m_state->editLogs) log->UnitEnded(saved);
 }

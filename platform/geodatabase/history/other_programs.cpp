@@ -165,6 +165,7 @@ class ClassFollower {
     }
     for (const auto& [id, keys] : m_notes) FollowRow(id, keys.Cells());
     if (!m_notes.empty()) m_state.store.Edits().NoteBulkChange(m_entry->id);
+    if (m_state.remade.contains(m_entry->id)) TellWhatItHasCost();
   }
 
  private:
@@ -244,11 +245,20 @@ class ClassFollower {
     }
   }
 
+  void TellWhatItHasCost() {
+    const auto newRows = std::ranges::count(m_pairs, 0, &ImagePair::before);
+    m_state.toTell.push_back(
+        Format("Another program has written the table %s anew. ", m_entry->name) +
+        (HasHistory(*m_entry)
+             ? Format("New rows: %d. Attachments and related rows that went with former ones: %d.", newRows, m_lost)
+             : "It has no history that could tell which of its rows are new."));
+  }
+
   void FollowDelete(int64_t id, const Cell* before) {
     std::vector<RowAddress> dependents;
     const auto isTakenOver = [this](int field, const Cell& key) { return IsTakenOver(field, key); };
     if (!HasMoved(before)) AddDependentRows(*m_table, before, &dependents, isTakenOver);
-    for (const RowAddress& row : dependents) DeleteRow(*row.table, row.id);
+    for (const RowAddress& row : dependents) m_lost += DeleteRow(*row.table, row.id);
     FollowChange(*m_table, *m_plan, {m_table.Get(), id, before, nullptr, true});
   }
 
@@ -286,13 +296,15 @@ class ClassFollower {
   ImagePairs m_pairs;
   std::map<int64_t, RowValues> m_notes;              // the keys of deleted rows
   std::map<int, std::unordered_set<String>> m_keys;  // of the rows that stand there, by their field
+  size_t m_lost = 0;                                 // what went with deleted rows
 };
 
 void FollowRows(HistoryState& state, Moment seen) {
   const CataloguePtr catalogue = state.store.GetCatalogue();
   std::vector<ClassFollower> written;
   for (const DatasetEntryPtr& entry : catalogue->datasets) {
-    if (HasRows(state.store, *entry, seen)) written.emplace_back(state, entry).FindRows(seen);
+    if (state.remade.contains(entry->id) || HasRows(state.store, *entry, seen))
+      written.emplace_back(state, entry).FindRows(seen);
   }
   for (ClassFollower& follower : written) follower.Follow();
   state.store.Execute("DELETE FROM kelvo_other_edit");

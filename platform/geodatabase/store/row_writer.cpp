@@ -296,17 +296,18 @@ void UpdateRow(ITable& table, int64_t id, RowEdit* row) {
 }
 
 // A list in place of recursion: a class may be composed of itself to any depth, and in circles.
-bool DeleteRow(ITable& table, int64_t id) {
+size_t DeleteRow(ITable& table, int64_t id) {
   Edit edit(table.GetStore());
   edit.Start();
   std::vector<RowAddress> dependents;
-  if (!RowWriter(table, edit).Delete(id, &dependents)) return false;
+  if (!RowWriter(table, edit).Delete(id, &dependents)) return 0;
+  size_t gone = 1;
   for (size_t next = 0; next < dependents.size(); ++next) {
     const RowAddress row = dependents[next];
-    RowWriter(*row.table, edit).Delete(row.id, &dependents);
+    gone += RowWriter(*row.table, edit).Delete(row.id, &dependents);
   }
   edit.Commit();
-  return true;
+  return gone;
 }
 
 void FailMissingRow(const TableInfo& info, int64_t id) {

@@ -41,9 +41,9 @@ struct RowEdit {
 int64_t InsertRow(ITable& table, RowEdit* row, bool keepId);
 // Writes the fields that are given, but never the object id or the creator. E_NO_SUCH_ROW.
 void UpdateRow(ITable& table, int64_t id, RowEdit* row);
-// With its attachments, its parts by composite relationships, and its pairs in the tables of relationships. False when
-// there is no such row.
-bool DeleteRow(ITable& table, int64_t id);
+// With its attachments, its parts by composite relationships, and its pairs in the tables of relationships. Gives the
+// number of rows that are gone: 0 when there is no such row.
+size_t DeleteRow(ITable& table, int64_t id);
 // E_NO_SUCH_ROW.
 [[noreturn]] void FailMissingRow(const TableInfo& info, int64_t id);
 
