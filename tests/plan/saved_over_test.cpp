@@ -306,6 +306,36 @@ TEST(SavedOver, PlacesThatHaveMovedALittleMixUpNoRows) {
   }
 }
 
+TEST(SavedOver, DaysMayHaveDots) {
+  const PlannedGeodatabase data(R"({"history": "archive", "tables": [{"name": "parks", "geometry": "Point", "fields": [
+      {"name": "opened", "type": "DateOnly"}, {"name": "seen", "type": "Date"}]}]})");
+  const std::vector<String> days{"02.03.2021", "2.3.2021", "30.02.2021", "02/03/2021", "unknown"};
+  String next;
+  for (size_t i = 0; i < days.size(); ++i) {
+    if (i < 2) {
+      Insert(data.Open("parks"), {{"opened", "2021-03-02"}, {"seen", "2021-03-02T13:45:00Z"}, {"shape", Point(i, 0)}});
+    }
+    next += Format("%s SELECT '%s' AS opened, '02.03.2021 13:45' AS seen, MakePoint(%d, 0, 3857) AS shape",
+                   i == 0 ? "" : " UNION ALL", days[i], i);
+  }
+  SaveOver(data, Write(data, "SELECT shape FROM parks"), {"-dialect", "SQLITE", "-sql", next});
+  EXPECT_THAT(Rows(data.Open("parks"), "object_id, opened"),
+              ElementsAre("1|2021-03-02", "2|2021-03-02", "3|null", "4|null", "5|null"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "seen = TIMESTAMP '2021-03-02 13:45:00'"}), 5);
+}
+
+TEST(SavedOver, AColumnThatWasAlwaysEmptyTakesTheTypeOfTheFirstValuesAndKeepsItWhenItIsEmptyAgain) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "parks", "geometry": "Point", "fields": [
+      {"name": "watt", "type": "String"}, {"name": "note", "type": "String"}]}]})");
+  const auto parks = data.Open("parks");
+  Insert(parks, {{"watt", ""}, {"note", "old"}, {"shape", Point(0, 0)}});
+  Update(parks, 1, {{"note", Variant()}});
+  SaveOver(data, Write(data, "SELECT 35 AS watt, 7 AS note, shape FROM parks"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9 AND note = '7'"}), 1);
+  SaveOver(data, Write(data, "SELECT '' AS watt, shape FROM parks"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9"}), 0);
+}
+
 TEST(SavedOver, WhatNamesARowByTheTownsNumberStaysWhileARowHasIt) {
   const PlannedGeodatabase data(R"({"history": "archive", "tables": [
       {"name": "parks", "geometry": "Point", "fields": [{"name": "number", "type": "String"}, {"name": "size", "type": "Integer"}]},

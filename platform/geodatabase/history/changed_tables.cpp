@@ -183,25 +183,36 @@ void ChangeImages(SqliteConnection& connection, const ClassHistory& history, std
 
 namespace {
 
-// The columns that hold another kind of values than their fields, or larger numbers, as they are declared. A field of
-// texts shows all.
-Fields FindOtherTypes(SqliteConnection& connection, const DatasetEntry& entry) {
+// The columns as they are declared.
+Fields ReadDeclared(SqliteConnection& connection, const DatasetEntry& entry) {
   const TableInfo& info = *entry.table;
-  Fields other;
+  Fields all;
   for (SqliteStatement row(connection, "SELECT name, type FROM pragma_table_info(?) WHERE type NOT IN ('', 'NUM')",
                            entry.tableName);
        row.Next();) {
     const int position = info.fields.Find(row.Text(0));
     if (position < 0 || position == info.objectId || position == info.shape) continue;
-    Field declared, expected;
+    Field declared;
     declared.name = row.Text(0);
     schema::ReadColumnType(row.Text(1), &declared);
-    schema::ReadColumnType(schema::ColumnType(info.fields[position]), &expected);
-    const Cell::Kind kind = CellKindOf(expected.type);
-    const bool isOther = kind != Cell::Text && kind != CellKindOf(declared.type);
-    if (isOther || schema::IsWider(declared.type, info.fields[position].type)) other.Add(std::move(declared));
+    all.Add(std::move(declared));
   }
-  return other;
+  return all;
+}
+
+// Whether a column holds another kind of values than its field, or larger numbers. A field of texts shows all.
+bool IsOtherType(const Field& declared, const Field& field) {
+  Field expected;
+  schema::ReadColumnType(schema::ColumnType(field), &expected);
+  const Cell::Kind kind = CellKindOf(expected.type);
+  return (kind != Cell::Text && kind != CellKindOf(declared.type)) || schema::IsWider(declared.type, field.type);
+}
+
+bool HasOtherTypes(SqliteConnection& connection, const DatasetEntry& entry) {
+  const Fields& fields = entry.table->fields;
+  return std::ranges::any_of(ReadDeclared(connection, entry), [&](const Field& declared) {
+    return IsOtherType(declared, fields[fields.Find(declared.name)]);
+  });
 }
 
 // Whether the column could as well be of the field's type: SQLite makes 3 of '3' and of 3.0 among whole numbers. But
@@ -210,9 +221,10 @@ bool FitsField(SqliteConnection& connection, const DatasetEntry& entry, const Fi
   connection.Execute(Format("CREATE TEMP TABLE kelvo_cell(cell %s)", schema::ColumnType(field)));
   connection.Execute(Format("INSERT INTO temp.kelvo_cell SELECT DISTINCT %1 FROM %2 WHERE %3 NOT NULL",
                             ValueFor(field, QuoteName(field.name)), QuoteName(entry.tableName), QuoteName(field.name)));
-  bool fits = QueryNumber(connection, Format("SELECT 1 FROM %1 WHERE typeof(%2) = 'text' AND %2 GLOB '0[0-9]*'",
+  bool fits = CellKindOf(field.type) == Cell::Date ||
+              QueryNumber(connection, Format("SELECT 1 FROM %1 WHERE typeof(%2) = 'text' AND %2 GLOB '0[0-9]*'",
                                              QuoteName(entry.tableName), QuoteName(field.name))) == 0;
-  for (SqliteStatement row(connection, "SELECT cell FROM temp.kelvo_cell"); fits && row.Next();) {
+  for (SqliteStatement row(connection, "SELECT cell FROM temp.kelvo_cell WHERE cell NOT NULL"); fits && row.Next();) {
     const Cell cell = ReadCell(sqlite3_column_value(row.Handle(), 0), field.type);
     fits = cell.kind == Cell::Int ? FitValue(cell.i, field.type).has_value() : !cell.IsNull();
   }
@@ -227,12 +239,35 @@ bool IsOfRule(const TableInfo& info, const String& field) {
   });
 }
 
+// A column that was empty in the first data came as text, whatever it is for. That says nothing until a row holds one,
+// be it of a version or of the past, or a plan says more of the field.
+bool IsUnusedText(HistoryState& state, const DatasetEntry& entry, const Field& field) {
+  if (field.type != FieldType::String || !HasHistory(entry)) return false;
+  const TableInfo& info = *entry.table;
+  const bool isPlanned = field.domain || !field.defaultValue.IsNothing() ||
+                         std::ranges::count(info.fullText, info.fields.Find(field.name)) > 0;
+  if (isPlanned) return false;
+  const ClassHistoryPtr history = state.HistoryOf(entry.id);
+  const HistoryColumn* column = history->FindColumn(field.name);
+  return column && column->isKept && std::ranges::none_of(ImageTables(*history), [&](const String& images) {
+           return QueryNumber(state.store.Connection(),
+                              Format("SELECT 1 FROM %s WHERE %s <> ''", images, column->inImages));
+         });
+}
+
+// Among numbers and dates they would be values that do not fit.
+void ForgetEmptyTexts(SqliteConnection& connection, const ClassHistory& history, std::string_view name) {
+  for (const String& images : ImageTables(history)) {
+    connection.Execute(Format("UPDATE %1 SET %2 = NULL WHERE %2 = ''", images, history.FindColumn(name)->inImages));
+  }
+}
+
 // Where they do not fit the field, they would be read as null, or refused. Then it follows the column, unless rules
 // compute with it. A number column that was made wider for itself says what is to come, whatever it holds so far.
 void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
   SqliteConnection& connection = state.store.Connection();
   const TableInfo& info = *entry.table;
-  for (const Field& declared : FindOtherTypes(connection, entry)) {
+  for (const Field& declared : ReadDeclared(connection, entry)) {
     const int position = info.fields.Find(declared.name);
     const Field& field = info.fields[position];
     const bool isOfKind = CellKindOf(declared.type) == CellKindOf(field.type);
@@ -241,7 +276,11 @@ void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
     if (!isOfKind && position == info.subtypeField) continue;
     if (!isOfKind && CellKindOf(declared.type) != Cell::Text && schema::IsKey(connection, entry.id, declared.name))
       continue;
-    if ((!isWider || IsRemade(entry)) && FitsField(connection, entry, field)) continue;
+    const bool isOutgrown =
+        IsOtherType(declared, field) && ((isWider && !IsRemade(entry)) || !FitsField(connection, entry, field));
+    const bool isFirst = declared.type != FieldType::String && IsUnusedText(state, entry, field) &&
+                         FitsField(connection, entry, declared);
+    if (!isOutgrown && !isFirst) continue;
     connection.Execute(R"(
         UPDATE kelvo_field SET type = ?, length = ?, domain = iif(?, domain, NULL),
           default_value = iif(?, default_value, NULL) WHERE dataset = ? AND name = ?)",
@@ -250,6 +289,7 @@ void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
         UPDATE kelvo_subtype_field SET domain = iif(?, domain, NULL), default_value = iif(?, default_value, NULL)
           WHERE dataset = ? AND field = ?)",
                        isOfKind, isWider, entry.id, declared.name);
+    if (isFirst) ForgetEmptyTexts(connection, *state.HistoryOf(entry.id), declared.name);
     if (!isOfKind && info.registration != Registration::NotVersioned) {
       ChangeImages(connection, *state.HistoryOf(entry.id), declared.name);
     }
@@ -265,7 +305,7 @@ bool LacksGlobalIds(SqliteConnection& connection, const DatasetEntry& entry) {
 void RestoreTable(HistoryState& state, const DatasetEntry& entry) {
   SqliteConnection& connection = state.store.Connection();
   if (IsRemade(entry) || LacksGlobalIds(connection, entry) || !FindMissingColumns(state, entry).empty() ||
-      FindOtherTypes(connection, entry).Count() > 0) {
+      HasOtherTypes(connection, entry)) {
     RemakeTable(state, entry);
   }
 }

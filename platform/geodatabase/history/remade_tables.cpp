@@ -566,18 +566,21 @@ std::vector<MissingColumn> FindMissingColumns(HistoryState& state, const Dataset
 }
 
 String ValueFor(const Field& field, std::string_view column) {
+  const Cell::Kind kind = CellKindOf(field.type);
+  // What is empty comes as an empty text where GDAL takes the column for one of texts.
+  const String value = Format("nullif(%s, '')", column);
+  if (kind == Cell::Int || kind == Cell::Real) return value;
+  if (field.type != FieldType::DateOnly && field.type != FieldType::Date) return String(column);
   // Some formats give each day a time: midnight, which may be that of another zone.
-  if (field.type == FieldType::DateOnly) {
-    return Fill(
-        "iif($column LIKE '____/__/__%' OR $column LIKE '____-__-__T00:00:00%', "
-        "coalesce(date(replace(substr($column, 1, 10), '/', '-')), $column), $column)",
-        {{"column", column}});
-  }
-  if (field.type != FieldType::Date) return String(column);
-  return Fill(
-      "iif($column LIKE '____/__/__%', coalesce(strftime('%Y-%m-%dT%H:%M:%fZ', replace($column, '/', '-') || "
-      "iif($column GLOB '*:*[-+][0-9][0-9]', ':00', '')), $column), $column)",
-      {{"column", column}});
+  const std::string_view read =
+      field.type == FieldType::DateOnly
+          ? "WHEN $column LIKE '____/__/__%' OR $column LIKE '____-__-__T00:00:00%' "
+            "THEN date(replace(substr($column, 1, 10), '/', '-')) "
+            "WHEN $column LIKE '%.%.____%' THEN date(kelvo_day_first($column))"
+          : "WHEN $column LIKE '____/__/__%' THEN strftime('%Y-%m-%dT%H:%M:%fZ', replace($column, '/', '-') || "
+            "iif($column GLOB '*:*[-+][0-9][0-9]', ':00', '')) "
+            "WHEN $column LIKE '%.%.____%' THEN strftime('%Y-%m-%dT%H:%M:%fZ', kelvo_day_first($column))";
+  return Fill("coalesce(CASE $read END, $value)", {{"read", Fill(read, {{"column", column}})}, {"value", value}});
 }
 
 void CopyAhead(HistoryState& state, const DatasetEntry& entry) {

@@ -39,7 +39,8 @@ struct MissingColumn {
 // written anew its measures and what rules calculate.
 std::vector<MissingColumn> FindMissingColumns(HistoryState& state, const DatasetEntry& entry);
 
-// SQL for the values of a column as such a field has them: GDAL writes dates as texts of its own, as into CSV files.
+// SQL for the values of a column as such a field has them: GDAL writes dates as texts of its own, as into CSV files,
+// and spreadsheets write 2.3.2021.
 String ValueFor(const Field& field, std::string_view column);
 
 }  // namespace history

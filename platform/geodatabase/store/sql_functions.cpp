@@ -91,6 +91,24 @@ void IsAssignable(sqlite3_context* context, int, sqlite3_value** arguments) {
   sqlite3_result_int(context, !actual.empty() || EqualNoCase(expected, "GEOMETRY"));
 }
 
+// "2.3.2021 13:45" becomes "2021-03-02 13:45". Null for any other text.
+void ReadDayFirst(sqlite3_context* context, int, sqlite3_value** arguments) {
+  try {
+    const std::string_view text = Trim(BytesOf(arguments[0]));
+    const std::string_view day = text.substr(0, text.find(' '));
+    const std::vector<String> parts = Split(day, ".", false, false);
+    if (parts.size() != 3 || parts[0].size() > 2 || parts[1].size() > 2) return;
+    const auto padded = [](const String& number) { return String(2 - number.size(), '0') + number; };
+    const String iso = parts[2] + "-" + padded(parts[1]) + "-" + padded(parts[0]);
+    Date ignored = 0;
+    if (!ParseIso(iso, IsoParts::dateOnly, &ignored)) return;
+    const String read = iso + String(text.substr(day.size()));
+    sqlite3_result_text(context, read.data(), static_cast<int>(read.size()), SQLITE_TRANSIENT);
+  } catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(context);
+  }
+}
+
 void Test(sqlite3_context* context, int count, sqlite3_value** arguments) {
   auto* test = count > 0 ? static_cast<RowTest*>(sqlite3_value_pointer(arguments[0], kTestPointer)) : nullptr;
   if (!test) return sqlite3_result_error(context, "kelvo_test needs a bound test", -1);
@@ -130,6 +148,7 @@ constexpr Function kFunctions[] = {
     {"GPKG_IsAssignable", 2, IsAssignable},
     {"kelvo_length", 1, Measure<Length>},
     {"kelvo_area", 1, Measure<Area>},
+    {"kelvo_day_first", 1, ReadDayFirst},
     {"kelvo_test", -1, Test},
 };
 

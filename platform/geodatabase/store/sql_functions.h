@@ -13,8 +13,8 @@ struct sqlite3_value;
 // The functions that the store's own SQL and the triggers of a GeoPackage call.
 namespace kelvo {
 
-// ST_IsEmpty, ST_MinX and their like, which the triggers of GeoPackages call, kelvo_length and kelvo_area(shape), and
-// kelvo_test; and the two below.
+// ST_IsEmpty, ST_MinX and their like, which the triggers of GeoPackages call, kelvo_length and kelvo_area(shape),
+// kelvo_day_first(text), which gives a date with dots as ISO has it, and kelvo_test; and the two below.
 void RegisterStoreFunctions(sqlite3* connection);
 // kelvo_list.
 void RegisterValueList(sqlite3* connection);
