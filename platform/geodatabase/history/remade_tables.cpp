@@ -428,9 +428,10 @@ class TableCopy {
     const Tolerances& tolerances = TolerancesOf(m_entry.reference);
     const bool hasHeights = m_info.shape >= 0 && m_info.fields[m_info.shape].hasZ;
     const MatchingGrid exact{.xy = tolerances.xy, .z = hasHeights ? tolerances.z : 0};
-    const String rows =
+    const NewRows table{
+        m_connection, m_rows, common.forms, exact,
         Sql("SELECT $row $values FROM $T t WHERE NOT EXISTS (SELECT 1 FROM $rows k WHERE k.row = $row) ORDER BY 1",
-            {{"values", common.values}});
+            {{"values", common.values}})};
     // By way of the last images, since few rows are left, but each may have many.
     const auto formerRows = [&](std::string_view which) {
       return Sql(R"(
@@ -440,8 +441,8 @@ class TableCopy {
                  {{"globalId", QuoteName("c_" + m_history.globalIdName)}, {"images", common.images}, {"which", which}});
     };
     const String last = formerRows(Sql("h.h_to = $LIVE AND NOT l.h_deleted ORDER BY l.fid"));
-    const bool isOpen = RowMatcher(m_connection, m_rows, common.forms, exact, rows).Match(last);
-    RestMatcher rest(m_connection, m_rows, common.forms, exact, rows);
+    const bool isOpen = MatchSame(table, last);
+    RestMatcher rest(table);
     const auto matchNearby = [&](double tolerance) {
       if (hasHeights) rest.MatchNearby(tolerances.xy * tolerance, tolerances.z * tolerance);
       rest.MatchNearby(tolerances.xy * tolerance, 0);

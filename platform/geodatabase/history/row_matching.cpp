@@ -49,22 +49,49 @@ Cell ReadValue(const SqliteStatement& row, int column, const CellForm& form) {
   return IsWhole(number) ? Cell::OfInt(static_cast<int64_t>(number)) : Cell::OfReal(number);
 }
 
-class Partners {
+// The new rows that have no former one yet, by a hash of what they say.
+class FreeRows {
  public:
-  Partners(SqliteConnection& connection, const String& table)
-      : m_connection(connection),
-        m_enter(connection, Format("INSERT OR IGNORE INTO %s(row, id, guid) VALUES(?, ?, ?)", table)) {}
+  explicit FreeRows(const NewRows& table)
+      : m_connection(table.connection),
+        m_enter(m_connection, Format("INSERT OR IGNORE INTO %s(row, id, guid) VALUES(?, ?, ?)", table.partners)) {}
 
-  // False where the former row has a partner.
-  bool Enter(int64_t row, int64_t id, std::string_view guid) {
-    m_enter.Run(row, id, guid);
-    return m_connection.Changes() != 0;
-  }
+  void Add(uint64_t hash, int64_t row) { m_rows.push_back({hash, row, 0}); }
+  void Sort();
+  size_t Count() const { return m_left; }
+  // Gives the first that says so to a former row. Nothing where there is none, or the former row has a partner.
+  std::optional<int64_t> Give(uint64_t hash, int64_t id, std::string_view guid);
 
  private:
+  // `taken`: how many with the same hash are gone. Counted in the first of them.
+  struct Row {
+    uint64_t hash;
+    int64_t row;
+    size_t taken;
+  };
+
   SqliteConnection& m_connection;
   SqliteStatement m_enter;
+  std::vector<Row> m_rows;
+  size_t m_left = 0;
 };
+
+void FreeRows::Sort() {
+  std::ranges::stable_sort(m_rows, {}, &Row::hash);
+  m_left = m_rows.size();
+}
+
+std::optional<int64_t> FreeRows::Give(uint64_t hash, int64_t id, std::string_view guid) {
+  const auto first = std::ranges::lower_bound(m_rows, hash, {}, &Row::hash);
+  if (first == m_rows.end() || first->hash != hash) return std::nullopt;
+  const size_t next = first - m_rows.begin() + first->taken;
+  if (next == m_rows.size() || m_rows[next].hash != hash) return std::nullopt;
+  m_enter.Run(m_rows[next].row, id, guid);
+  if (m_connection.Changes() == 0) return std::nullopt;
+  ++first->taken;
+  --m_left;
+  return m_rows[next].row;
+}
 
 // An ordinate that is not set counts as 0.
 void AddCell(const Vertex& vertex, const MatchingGrid& grid, std::vector<int64_t>* cells) {
@@ -114,50 +141,23 @@ uint64_t RowReader::Hash(const MatchingGrid& grid) {
   return MixCells(m_values, m_cells);
 }
 
-void FreeRows::Sort() {
-  std::ranges::stable_sort(m_rows, {}, &Row::hash);
-  m_left = m_rows.size();
-}
-
-const int64_t* FreeRows::Find(uint64_t hash) {
-  const auto first = std::ranges::lower_bound(m_rows, hash, {}, &Row::hash);
-  if (first == m_rows.end() || first->hash != hash) return nullptr;
-  const size_t next = first - m_rows.begin() + first->taken;
-  if (next == m_rows.size() || m_rows[next].hash != hash) return nullptr;
-  m_found = &*first;
-  return &m_rows[next].row;
-}
-
-void FreeRows::TakeFound() {
-  ++m_found->taken;
-  --m_left;
-}
-
-RowMatcher::RowMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns,
-                       const MatchingGrid& grid, const String& rows)
-    : m_connection(connection), m_partners(std::move(partners)), m_grid(grid), m_reader(std::move(columns)) {
-  for (SqliteStatement row(m_connection, rows); row.Next();) {
-    if (m_reader.Read(row, 1)) m_rows.Add(m_reader.Hash(m_grid), row.Integer(0));
+bool MatchSame(const NewRows& table, const String& formerRows) {
+  RowReader reader(table.columns);
+  FreeRows rows(table);
+  for (SqliteStatement row(table.connection, table.rows); row.Next();) {
+    if (reader.Read(row, 1)) rows.Add(reader.Hash(table.grid), row.Integer(0));
   }
-  m_rows.Sort();
-}
-
-bool RowMatcher::Match(const String& formerRows) {
-  const size_t before = m_rows.Count();
-  size_t asked = 0;
-  Partners partners(m_connection, m_partners);
-  for (SqliteStatement row(m_connection, formerRows); m_rows.Count() > 0 && row.Next();) {
-    ++asked;
-    const int64_t* const same = m_reader.Read(row, 2) ? m_rows.Find(m_reader.Hash(m_grid)) : nullptr;
-    if (same && partners.Enter(*same, row.Integer(0), row.Text(1))) m_rows.TakeFound();
+  rows.Sort();
+  bool haveAll = true;
+  for (SqliteStatement row(table.connection, formerRows); rows.Count() > 0 && row.Next();) {
+    const bool hasOne = reader.Read(row, 2) && rows.Give(reader.Hash(table.grid), row.Integer(0), row.Text(1));
+    haveAll = haveAll && hasOne;
   }
-  return m_rows.Count() > 0 && asked > before - m_rows.Count();
+  return rows.Count() > 0 && !haveAll;
 }
 
-RestMatcher::RestMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns,
-                         const MatchingGrid& grid, const String& rows)
-    : m_connection(connection), m_partners(std::move(partners)), m_grid(grid), m_reader(std::move(columns)) {
-  for (SqliteStatement row(m_connection, rows); row.Next();) {
+RestMatcher::RestMatcher(const NewRows& table) : m_table(table), m_reader(table.columns) {
+  for (SqliteStatement row(m_table.connection, m_table.rows); row.Next();) {
     if (!m_reader.Read(row, 1)) continue;
     m_rows.push_back(ReadRow(row));
     m_alike.insert(m_rows.back().alike);
@@ -166,7 +166,7 @@ RestMatcher::RestMatcher(SqliteConnection& connection, String partners, std::vec
 
 void RestMatcher::AddFormerRows(const String& formerRows) {
   if (m_rows.empty()) return;
-  for (SqliteStatement row(m_connection, formerRows); row.Next();) {
+  for (SqliteStatement row(m_table.connection, formerRows); row.Next();) {
     if (!m_reader.Read(row, 2)) continue;
     Row former = ReadRow(row);
     if (!m_alike.contains(former.alike)) continue;
@@ -184,7 +184,7 @@ RestMatcher::Row RestMatcher::ReadRow(const SqliteStatement& row) {
     low = {std::fmin(low.x, vertex.x), std::fmin(low.y, vertex.y), std::fmin(low.z, vertex.z)};
     high = {std::fmax(high.x, vertex.x), std::fmax(high.y, vertex.y), std::fmax(high.z, vertex.z)};
   }
-  return {row.Integer(0), {}, m_reader.Hash(m_grid), Mix(m_reader.HashValues(), BytesOfValue(count)), low, high};
+  return {row.Integer(0), {}, m_reader.Hash(m_table.grid), Mix(m_reader.HashValues(), BytesOfValue(count)), low, high};
 }
 
 void RestMatcher::MatchSame() {
@@ -210,17 +210,14 @@ void RestMatcher::MatchNearby(double xy, double z) {
 void RestMatcher::Match(const std::function<uint64_t(const Row& row)>& hash) {
   if (m_rows.empty() || m_formerRows.empty()) return;
   CheckDeadline();
-  FreeRows rows;
-  for (size_t i = 0; i < m_rows.size(); ++i) rows.Add(hash(m_rows[i]), static_cast<int64_t>(i));
+  FreeRows rows(m_table);
+  for (const Row& row : m_rows) rows.Add(hash(row), row.id);
   rows.Sort();
-  Partners partners(m_connection, m_partners);
+  std::unordered_set<int64_t> given;
   for (const Row& former : m_formerRows) {
-    const int64_t* const same = rows.Find(hash(former));
-    if (!same || !partners.Enter(m_rows[*same].id, former.id, former.guid)) continue;
-    m_rows[*same].hasPartner = true;
-    rows.TakeFound();
+    if (const auto row = rows.Give(hash(former), former.id, former.guid)) given.insert(*row);
   }
-  std::erase_if(m_rows, [](const Row& row) { return row.hasPartner; });
+  std::erase_if(m_rows, [&](const Row& row) { return given.contains(row.id); });
 }
 
 }  // namespace kelvo::history

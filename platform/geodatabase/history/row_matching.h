@@ -38,53 +38,23 @@ class RowReader {
   std::vector<int64_t> m_cells;
 };
 
-// The new rows that have no former one yet, by a hash of what they say.
-class FreeRows {
- public:
-  void Add(uint64_t hash, int64_t row) { m_rows.push_back({hash, row, 0}); }
-  void Sort();
-  size_t Count() const { return m_left; }
-  // The first that says so, or null. It stays until it is taken.
-  const int64_t* Find(uint64_t hash);
-  void TakeFound();
-
- private:
-  // `taken`: how many with the same hash are gone. Counted in the first of them.
-  struct Row {
-    uint64_t hash;
-    int64_t row;
-    size_t taken;
-  };
-
-  std::vector<Row> m_rows;
-  size_t m_left = 0;
-  Row* m_found = nullptr;
+// The rows of a table that was written anew.
+struct NewRows {
+  SqliteConnection& connection;
+  String partners;                // the table for them
+  std::vector<CellForm> columns;  // of the values
+  MatchingGrid grid;
+  String rows;  // SQL for the number of each, with its values
 };
 
-// Finds the rows that say the same, without keeping the former ones in memory.
-class RowMatcher {
- public:
-  // `rows` is SQL for the numbers of the new rows, each with its values.
-  RowMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns, const MatchingGrid& grid,
-             const String& rows);
-
-  // `formerRows` is SQL for object ids and global ids, each with the values of its row. Each takes the first new row
-  // that says the same. False when no new row is left, or each of these has one.
-  bool Match(const String& formerRows);
-
- private:
-  SqliteConnection& m_connection;
-  const String m_partners;
-  const MatchingGrid m_grid;
-  RowReader m_reader;
-  FreeRows m_rows;
-};
+// `formerRows` is SQL for object ids and global ids, each with the values of its row; they are not kept in memory. Each
+// takes the first new row that says the same. False when no new row is left, or each former one has a partner.
+bool MatchSame(const NewRows& table, const String& formerRows);
 
 // For the rows that are left: reads them once, and compares them as often as it takes.
 class RestMatcher {
  public:
-  RestMatcher(SqliteConnection& connection, String partners, std::vector<CellForm> columns, const MatchingGrid& grid,
-              const String& rows);
+  explicit RestMatcher(const NewRows& table);
 
   // Who comes first chooses first.
   void AddFormerRows(const String& formerRows);
@@ -99,15 +69,12 @@ class RestMatcher {
     String guid = {};  // of a former row
     uint64_t same = 0, alike = 0;
     Vertex low, high;
-    bool hasPartner = false;
   };
 
   Row ReadRow(const SqliteStatement& row);
   void Match(const std::function<uint64_t(const Row& row)>& hash);
 
-  SqliteConnection& m_connection;
-  const String m_partners;
-  const MatchingGrid m_grid;
+  const NewRows m_table;
   RowReader m_reader;
   std::vector<Row> m_rows, m_formerRows;
   std::unordered_set<uint64_t> m_alike;  // of the new rows
