@@ -306,6 +306,23 @@ TEST(SavedOver, PlacesThatHaveMovedALittleMixUpNoRows) {
   }
 }
 
+TEST(SavedOver, ARowIsTheOneThatLastSaidTheSameWhetherItHasGoneOrNot) {
+  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "parks", "fields": [
+      {"name": "name", "type": "String"}, {"name": "state", "type": "String"}]}]})");
+  const auto parks = data.Open("parks");
+  for (int i = 0; i < 2; ++i) Insert(parks, {{"name", "Elm"}, {"state", "open"}});
+  Update(parks, 2, {{"state", "closed"}});
+  const String next = Write(data, "SELECT name, state FROM parks");
+  SaveOver(data, next, {"-where", "name = 'Oak'"});
+  SaveOver(data, next);
+  EXPECT_THAT(Rows(data.Open("parks"), "object_id, state"), ElementsAre("1|open", "2|closed"));
+
+  for (const char* state : {"dug", "sold"}) Update(data.Open("parks"), 2, {{"state", state}});
+  SaveOver(data,
+           Write(data, "SELECT 'Elm' AS name, 'open' AS state UNION SELECT 'Elm', 'closed' UNION SELECT 'Elm', 'dug'"));
+  EXPECT_THAT(Rows(data.Open("parks"), "object_id, state"), ElementsAre("1|open", "2|dug", "3|closed"));
+}
+
 TEST(SavedOver, DaysMayHaveDots) {
   const PlannedGeodatabase data(R"({"history": "archive", "tables": [{"name": "parks", "geometry": "Point", "fields": [
       {"name": "opened", "type": "DateOnly"}, {"name": "seen", "type": "Date"}]}]})");
@@ -325,13 +342,17 @@ TEST(SavedOver, DaysMayHaveDots) {
 }
 
 TEST(SavedOver, AColumnThatWasAlwaysEmptyTakesTheTypeOfTheFirstValuesAndKeepsItWhenItIsEmptyAgain) {
-  const PlannedGeodatabase data(R"({"history": "branches", "tables": [{"name": "parks", "geometry": "Point", "fields": [
-      {"name": "watt", "type": "String"}, {"name": "note", "type": "String"}]}]})");
+  const PlannedGeodatabase data(R"({"history": "branches",
+      "domains": [{"name": "masts", "type": "String", "codes": {"3": "Wood"}}],
+      "tables": [{"name": "parks", "geometry": "Point", "fields": [
+        {"name": "watt", "type": "String"}, {"name": "note", "type": "String"}, {"name": "mast", "type": "String"},
+        {"name": "kind", "type": "Integer"}],
+        "subtypes": {"field": "kind", "codes": [{"code": 1, "name": "Lamp", "domains": {"mast": "masts"}}]}}]})");
   const auto parks = data.Open("parks");
   Insert(parks, {{"watt", ""}, {"note", "old"}, {"shape", Point(0, 0)}});
   Update(parks, 1, {{"note", Variant()}});
-  SaveOver(data, Write(data, "SELECT 35 AS watt, 7 AS note, shape FROM parks"));
-  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9 AND note = '7'"}), 1);
+  SaveOver(data, Write(data, "SELECT 35 AS watt, 7 AS note, 3 AS mast, 1 AS kind, shape FROM parks"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9 AND note = '7' AND mast = '3'"}), 1);
   SaveOver(data, Write(data, "SELECT '' AS watt, shape FROM parks"));
   EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9"}), 0);
 }

@@ -244,8 +244,13 @@ bool IsOfRule(const TableInfo& info, const String& field) {
 bool IsUnusedText(HistoryState& state, const DatasetEntry& entry, const Field& field) {
   if (field.type != FieldType::String || !HasHistory(entry)) return false;
   const TableInfo& info = *entry.table;
+  const int position = info.fields.Find(field.name);
+  const auto saysMore = [&](const Subtype& subtype) {
+    return subtype.domains.contains(position) || subtype.defaults.contains(position);
+  };
   const bool isPlanned = field.domain || !field.defaultValue.IsNothing() ||
-                         std::ranges::count(info.fullText, info.fields.Find(field.name)) > 0;
+                         std::ranges::count(info.fullText, position) > 0 ||
+                         std::ranges::any_of(info.subtypes, saysMore);
   if (isPlanned) return false;
   const ClassHistoryPtr history = state.HistoryOf(entry.id);
   const HistoryColumn* column = history->FindColumn(field.name);

@@ -421,8 +421,8 @@ class TableCopy {
   }
 
   // A row without a global id that is known is the one that says the same, wherever it stands. Who fits best comes
-  // first: rows as they are, but for some centimetres, then as they once were, then less than a metre away. Rows that
-  // have gone come back to their own place only.
+  // first: rows as they are, but for some centimetres, then as they once were, the latest first, then less than a metre
+  // away. Rows that have gone come back to their own place only.
   void FindRowsByValues() {
     const Common common = FindCommonColumns();
     const Tolerances& tolerances = TolerancesOf(m_entry.reference);
@@ -450,12 +450,12 @@ class TableCopy {
     if (isOpen) {
       rest.AddFormerRows(last);
       matchNearby(100);
-      rest.AddFormerRows(formerRows(Sql("h.h_to < $LIVE AND NOT l.h_deleted ORDER BY l.fid DESC")));
+      rest.AddFormerRows(formerRows(Sql("h.h_to < $LIVE AND NOT l.h_deleted ORDER BY h.h_id DESC")));
       rest.MatchSame();
       matchNearby(100);
       matchNearby(1000);
     }
-    rest.AddFormerRows(formerRows("l.h_deleted ORDER BY l.fid DESC"));
+    rest.AddFormerRows(formerRows("l.h_deleted ORDER BY h.h_id DESC"));
     rest.MatchSame();
   }
 
@@ -567,11 +567,10 @@ std::vector<MissingColumn> FindMissingColumns(HistoryState& state, const Dataset
 }
 
 String ValueFor(const Field& field, std::string_view column) {
-  const Cell::Kind kind = CellKindOf(field.type);
+  if (field.type == FieldType::String) return String(column);
   // What is empty comes as an empty text where GDAL takes the column for one of texts.
   const String value = Format("nullif(%s, '')", column);
-  if (kind == Cell::Int || kind == Cell::Real) return value;
-  if (field.type != FieldType::DateOnly && field.type != FieldType::Date) return String(column);
+  if (field.type != FieldType::DateOnly && field.type != FieldType::Date) return value;
   // Some formats give each day a time: midnight, which may be that of another zone.
   const std::string_view read =
       field.type == FieldType::DateOnly
