@@ -147,6 +147,7 @@ void AttachmentOperation::ReadAttachment(int32_t statusWithoutFile, Attachment& 
   if (const HRESULT read = Guarded([&] { TryToRead(file); }); Failed(read)) {
     m_answers.ReportErrorList(500, LogFailure(read, m_facts.method), {m_facts.failureText});
   }
+  if (!m_parameters.fileName.empty()) attachment.name = PathOf(m_parameters.fileName).filename().string();
   attachment.dataFile = file.native();
   attachment.keywords = m_parameters.keywords;
   attachment.exifInfo = m_parameters.exifInfo;

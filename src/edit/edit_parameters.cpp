@@ -117,12 +117,12 @@ constexpr ParameterKey<OfAttachment> kFileKeys[] = {
     {"keywords", Listed<&OfAttachment::keywords>},
     {"exifInfo", Plain<&OfAttachment::exifInfo>},
 };
-// What upload widgets say of a file. Of the pieces of a large one they say more, which is refused: each piece would be
-// stored as a file.
+// What upload widgets say of a file. The file itself is called "blob" where they have made it smaller. Of the pieces of
+// a large one they say more, which is refused: each piece would be stored as a file.
 constexpr ParameterKey<OfAttachment> kWidgetKeys[] = {
-    {"name", PassOver<OfAttachment>, Need::Lenient},
+    {"name", Plain<&OfAttachment::fileName>, Need::Lenient},
     {"qquuid", PassOver<OfAttachment>, Need::Lenient},
-    {"qqfilename", PassOver<OfAttachment>, Need::Lenient},
+    {"qqfilename", Plain<&OfAttachment::fileName>, Need::Lenient},
     {"qqtotalfilesize", PassOver<OfAttachment>, Need::Lenient},
 };
 constexpr ParameterKey<OfAttachment> kAttachmentIdKey[] = {{"attachmentId", Plain<&OfAttachment::attachmentId>}};

@@ -91,6 +91,7 @@ struct AttachmentEditParameters : EditParameters {
   // A file that came with the request, or was sent ahead.
   ComPtr<IJSONObject> attachment;
   String uploadId;
+  String fileName;  // in place of the file's own
   String keywords, exifInfo;
   std::optional<int64_t> attachmentId;
   std::vector<int64_t> attachmentIds;

@@ -92,7 +92,9 @@ void RefuseOtherSelections(IJSONObject* input) {
   for (const JSONMember& member : input->Members()) {
     const std::string_view given = member.key;
     const auto isMeant = [&](std::string_view word) { return word == given || IsMisspelt(word, given); };
-    if (std::ranges::none_of(kWordsOfEdits, isMeant) || SaysNothing(input, given)) continue;
+    // An empty list is a selection that has found nothing.
+    const bool chooses = input->Kind(given) == JSONKind::array || !SaysNothing(input, given);
+    if (std::ranges::none_of(kWordsOfEdits, isMeant) || !chooses) continue;
     Fail(RefuseRequest(E_PARAMETER_VALUE,
                        Format("'%s' is not known here: 'selection' and 'evaluationArea' choose the rows.", given)));
   }

@@ -409,17 +409,20 @@ TEST(Append, TakesDaysInDigitsAndRefusesYearsAndTheDayNumbersOfSpreadsheets) {
               ElementsAre("day|2024-07-01", "none|null", "moment|2024-07-01", "second|1970-01-02"));
 }
 
-// As GDAL makes it of a CSV file.
+// As programs make it of a CSV file.
 TEST(Append, TakesDaysInDigitsAndColumnsWithoutAnyValueFromAGeoPackage) {
-  ServedSites served;
-  const auto sent = TestGeodatabase::Foreign(ForeignTable("july", "code TEXT, seen INTEGER, depth TEXT, note TEXT") +
-                                             R"(; INSERT INTO july VALUES(1, 'day', 20240701, '', ''),
-                                                                         (2, 'excel', 45474, '', ''))");
-  sent->Seal();
-  const HttpResult job = served.Append("/layers/0", "july.gpkg", ReadWholeFile(sent.Path()));
-  EXPECT_THAT(job.At("leftOutReason"), HasSubstr("Row 2: The value '45474' for the field 'seen'")) << job.body;
-  EXPECT_THAT(served.data.Sql("SELECT code, substr(seen, 1, 10), depth, note FROM sites WHERE object_id > 2"),
-              ElementsAre("day|2024-07-01|null|"));
+  for (const char* type : {"INTEGER", "TEXT", "REAL"}) {
+    ServedSites served;
+    const auto sent = TestGeodatabase::Foreign(
+        ForeignTable("july", Format("code TEXT, seen %s, depth TEXT, note TEXT", type)) +
+        R"(; INSERT INTO july VALUES(1, 'day', 20240701, '', ''), (2, 'excel', 45474, '', ''))");
+    sent->Seal();
+    const HttpResult job = served.Append("/layers/0", "july.gpkg", ReadWholeFile(sent.Path()));
+    EXPECT_THAT(job.At("leftOutReason"), HasSubstr("Row 2: The value '45474' for the field 'seen'")) << job.body;
+    EXPECT_THAT(served.data.Sql("SELECT code, substr(seen, 1, 10), depth, note FROM sites WHERE object_id > 2"),
+                ElementsAre("day|2024-07-01|null|"))
+        << type;
+  }
 }
 
 TEST(Append, LeavesOutAndCountsFailingRowsUnlessAllMustSucceed) {

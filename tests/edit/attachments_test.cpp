@@ -96,12 +96,12 @@ TEST(AttachmentsOverHttp, AreAddedFromUploadsReplacedAndDeleted) {
                            R"("keywords":"plan,1920","globalId":".{38}","parentGlobalId":".{38}".)"));
   EXPECT_EQ(listed.At("attachmentInfos/1/parentGlobalId"), town.GlobalId(1));
 
-  const FilePart newer{"attachment", "new.txt", "text/plain", "two"};
+  const FilePart newer{"attachment", "blob", "text/plain", "two"};
   EXPECT_EQ(client.PostFile("/layers/0/features/1/updateAttachment", newer, {{"attachmentId", "1"}}).body,
             R"({"updateAttachmentResult":{"objectId":1,"success":true}})");
   // What upload widgets say beside a file passes, but no piece of a large one.
   const Parameters widgets[] = {
-      {{"attachmentId", "1"}, {"name", "new.txt"}},
+      {{"attachmentId", "1"}, {"name", "first.txt"}},
       {{"attachmentId", "1"}, {"qquuid", "7"}, {"qqfilename", "new.txt"}, {"qqtotalfilesize", "3"}}};
   for (Parameters form : widgets) {
     EXPECT_EQ(client.PostFile("/layers/0/features/1/updateAttachment", newer, form).status, 200);

@@ -59,7 +59,7 @@ const std::vector<Effect> kOfSessions = {
     {"usePreviousEditMoment", "true", kInSession},
     {"returnEditMoment", "true"},
 };
-const std::set<std::string_view> kOfWidgets = {"name", "qquuid", "qqfilename", "qqtotalfilesize"};
+const std::set<std::string_view> kOfWidgets = {"qquuid", "qqtotalfilesize"};
 const std::vector<Effect> kOfDates = {{"timeReferenceUnknownClient", "true", "", "", kWithoutZone}};
 
 constexpr char kCorner[] = R"("geometry": "-1,-1,12,12")";
@@ -243,6 +243,8 @@ const Operation kOperations[] = {
                               R"("uploadId": "")"},
                              {"uploadId", R"("others.csv")"},
                              {"keywords", R"("new")"},
+                             {"name", R"("photo.jpg")"},
+                             {"qqfilename", R"("photo.jpg")"},
                              {"exifInfo", R"("[1]")"},
                              {"rollbackOnFailure", "true", "", "layers/1/features/9"}},
      kOfWidgets},
@@ -254,6 +256,8 @@ const Operation kOperations[] = {
                               R"("uploadId": "")"},
                              {"uploadId", R"("others.csv")"},
                              {"keywords", R"("new")"},
+                             {"name", R"("photo.jpg")"},
+                             {"qqfilename", R"("photo.jpg")"},
                              {"exifInfo", R"("[1]")"},
                              {"rollbackOnFailure", "true", R"("attachmentId": 9)", "layers/1/features/1"}},
      kOfWidgets},

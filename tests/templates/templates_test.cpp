@@ -191,6 +191,9 @@ TEST_F(Templates, AnUpdateChangesWhatItGivesAndWhatIsNeededStays) {
     const String told = List(R"({"ids": "1,2", "outSR": 4326})").At(place);
     EXPECT_EQ(Update(Replace(told, R"("name":")", R"("name":"Our )")).status, 200) << told;
   }
+  // So a client is told a shape whose place its reference does not have.
+  const String empty = R"({"parts": [{"template": "@A", "geometry": {"type": "Point", "coordinates": []}}]})";
+  EXPECT_THAT(Update(Format(R"({"globalId": "@B", "definition": %s})", empty)).Error(), HasSubstr("geometry"));
   EXPECT_EQ(Names(), "Our A,Our B,New");
   EXPECT_NEAR(std::stod(List(R"({"ids": 2})").At("templates/0/definition/parts/0/geometry/coordinates/0")), 111319.4908,
               1e-3);

@@ -118,7 +118,8 @@ TEST_F(Rules, CalculationsRunOnceBeforeTheValidationAndTouchOnlyRowsThatChange) 
     {"name": "down", "kind": "Calculation", "field": "depth", "expression": "ABS(depth)", "events": ["insert"]},
     {"name": "told", "kind": "Calculation", "field": "name", "expression": "CASE WHEN depth = 4 THEN name || '!' ELSE name END"}]}]})plan");
   // Passed over, each would have all rows calculated.
-  for (const char* misnamed : {R"("objectIds": [2])", R"("objectId": 2)", R"("where": "depth = 6")"}) {
+  for (const char* misnamed :
+       {R"("objectIds": [2])", R"("objectIds": [])", R"("objectId": 2)", R"("where": "depth = 6")"}) {
     const Answer refused = Ask("evaluate", Format(R"("evaluationType": ["calculationRules"], %s)", misnamed));
     EXPECT_EQ(refused.status, 400) << misnamed;
     EXPECT_THAT(refused.Error(), HasSubstr("'selection' and 'evaluationArea' choose"));

@@ -224,6 +224,8 @@ class Transcoder {
   JsonPtr Geometry(IJSONObject* given) const {
     Shape shape;
     if (Failed(GuardedOut(&shape, [&] { return ReadShape(given, GeometryType::Any); }))) Reject(c_geometry);
+    // It may be one that has gone out empty, see below.
+    if (m_target == Target::Table && shape.IsEmpty()) Reject(c_geometry);
     shape.reference = IsUsable(shape.reference) ? WithTransformationsOf(m_context.reference, shape.reference)
                                                 : ComPtr<ISpatialReference>(m_context.reference);
     ComPtr<ISpatialReference> to = m_context.reference;

@@ -15,12 +15,20 @@
 namespace orvane {
 namespace {
 
-// What a whole number means in a date field, where it is not milliseconds since 1970: "20240701" is a day. Fewer digits
-// are a year, a time without its colon, or a spreadsheet's count of days from one of two years: as a text that is no
-// date, they are refused.
-std::optional<String> ShortDate(std::string_view digits) {
-  if (digits.size() < 8) return String(digits);
-  if (digits.size() != 8) return std::nullopt;
+// GDAL makes texts of all columns of a CSV file, and others write 20240701.0 where a column has blanks.
+String WholeDigits(const Cell& cell) {
+  if (cell.kind == Cell::Text) return String(Trim(cell.View()));
+  if (cell.kind == Cell::Real && std::abs(cell.r) < 0x1p63) return std::to_string(static_cast<int64_t>(cell.r));
+  return cell.kind == Cell::Int ? std::to_string(cell.i) : String();
+}
+
+// What a number means in a date field, where it is not milliseconds since 1970: "20240701" is a day. Fewer digits are a
+// year, a time without its colon, or a spreadsheet's count of days from one of two years: as a text that is no date,
+// they are refused.
+std::optional<String> ShortDate(const Cell& cell) {
+  const String digits = WholeDigits(cell);
+  if (digits.empty() || digits.size() > 8) return std::nullopt;
+  if (digits.size() < 8) return digits;
   String day = Format("%s-%s-%s", digits.substr(0, 4), digits.substr(4, 2), digits.substr(6));
   return ParseDateParts(day) ? std::optional(std::move(day)) : std::nullopt;
 }
@@ -54,8 +62,7 @@ class TableAppender : public Appender {
     // A column without any value may be one of texts, and one of short dates one of numbers.
     const FieldType type = column.target->type;
     const bool isBlank = cell.kind == Cell::Text && type != FieldType::String && Trim(cell.View()).empty();
-    const bool isNumber = cell.kind == Cell::Int && IsDateType(type);
-    const std::optional<String> date = isNumber ? ShortDate(std::to_string(cell.i)) : std::nullopt;
+    const std::optional<String> date = IsDateType(type) ? ShortDate(cell) : std::nullopt;
     *value = isBlank ? Variant::Null() : date ? Variant(*date) : CellToVariant(cell, m_fields[column.source]);
   }
   virtual void ReadGeometry(const Cell* cells, DataObject* row) = 0;
