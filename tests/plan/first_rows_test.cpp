@@ -162,17 +162,23 @@ TEST(FirstRows, KeepTheirPastWhateverReplacesThem) {
   }
 }
 
-TEST(FirstRows, KeepTheirGlobalIdsWhenTheColumnIsRenamed) {
-  const auto data = TestGeodatabase::Foreign(ThreeRows("name TEXT, stamp INTEGER"));
-  Prepare(data, kBranches);
-  const Moment before = data->GetMoment();
-  const std::vector<String> ids = data.Sql("SELECT global_id FROM odd ORDER BY fid");
-  data.Sql("ALTER TABLE odd RENAME COLUMN global_id TO guid");
-  FollowOthers(data.Get());
-  Update(data.Open("odd"), 1, {{"stamp", 1}});
-  data.Sql("DELETE FROM odd");
-  FollowOthers(data.Get());
-  EXPECT_EQ(Rows(TableAt(data.Open("odd"), "", before), "guid"), ids);
+TEST(FirstRows, KeepTheirGlobalIdsWhenTheColumnIsRenamedAndWhenThePlanHasWrittenThemAnew) {
+  const char* const plans[] = {
+      kBranches,
+      R"({"history": "branches", "tables": [{"name": "odd", "fields": [{"name": "name", "type": "GUID"}]}]})"};
+  for (const char* plan : plans) {
+    const auto data = TestGeodatabase::Foreign(ThreeRows("name TEXT, stamp INTEGER"));
+    data.Sql("UPDATE odd SET name = 'aaaaaaaa-bbbb-cccc-dddd-eeeeeeeeeeee'");
+    Prepare(data, plan);
+    const Moment before = data->GetMoment();
+    const std::vector<String> ids = data.Sql("SELECT global_id FROM odd ORDER BY fid");
+    data.Sql("ALTER TABLE odd RENAME COLUMN global_id TO guid");
+    FollowOthers(data.Get());
+    Update(data.Open("odd"), 1, {{"stamp", 1}});
+    data.Sql("DELETE FROM odd");
+    FollowOthers(data.Get());
+    EXPECT_EQ(Rows(TableAt(data.Open("odd"), "", before), "guid"), ids) << plan;
+  }
 }
 
 // SQLite runs the newest trigger first, so these have done their work when ours begin.

@@ -323,17 +323,20 @@ TEST(SavedOver, ARowIsTheOneThatLastSaidTheSameWhetherItHasGoneOrNot) {
   EXPECT_THAT(Rows(data.Open("parks"), "object_id, state"), ElementsAre("1|open", "2|dug", "3|closed"));
 }
 
-TEST(SavedOver, DaysMayHaveDots) {
+TEST(SavedOver, DaysMayHaveDotsAndGuidsSmallLetters) {
   const PlannedGeodatabase data(R"({"history": "archive", "tables": [{"name": "parks", "geometry": "Point", "fields": [
-      {"name": "opened", "type": "DateOnly"}, {"name": "seen", "type": "Date"}]}]})");
+      {"name": "opened", "type": "DateOnly"}, {"name": "seen", "type": "Date"}, {"name": "owner", "type": "GUID"}]}]})");
+  const char* const owner = "11111111-aaaa-4aaa-8aaa-aaaaaaaaaaaa";
   const std::vector<String> days{"02.03.2021", "2.3.2021", "30.02.2021", "02/03/2021", "unknown"};
   String next;
   for (size_t i = 0; i < days.size(); ++i) {
     if (i < 2) {
-      Insert(data.Open("parks"), {{"opened", "2021-03-02"}, {"seen", "2021-03-02T13:45:00Z"}, {"shape", Point(i, 0)}});
+      Insert(data.Open("parks"),
+             {{"opened", "2021-03-02"}, {"seen", "2021-03-02T13:45:00Z"}, {"owner", owner}, {"shape", Point(i, 0)}});
     }
-    next += Format("%s SELECT '%s' AS opened, '02.03.2021 13:45' AS seen, MakePoint(%d, 0, 3857) AS shape",
-                   i == 0 ? "" : " UNION ALL", days[i], i);
+    next +=
+        Format("%s SELECT '%s' AS opened, '02.03.2021 13:45' AS seen, '%s' AS owner, MakePoint(%d, 0, 3857) AS shape",
+               i == 0 ? "" : " UNION ALL", days[i], owner, i);
   }
   SaveOver(data, Write(data, "SELECT shape FROM parks"), {"-dialect", "SQLITE", "-sql", next});
   EXPECT_THAT(Rows(data.Open("parks"), "object_id, opened"),
@@ -346,13 +349,14 @@ TEST(SavedOver, AColumnThatWasAlwaysEmptyTakesTheTypeOfTheFirstValuesAndKeepsItW
       "domains": [{"name": "masts", "type": "String", "codes": {"3": "Wood"}}],
       "tables": [{"name": "parks", "geometry": "Point", "fields": [
         {"name": "watt", "type": "String"}, {"name": "note", "type": "String"}, {"name": "mast", "type": "String"},
+        {"name": "house", "type": "String", "length": 9},
         {"name": "kind", "type": "Integer"}],
         "subtypes": {"field": "kind", "codes": [{"code": 1, "name": "Lamp", "domains": {"mast": "masts"}}]}}]})");
   const auto parks = data.Open("parks");
   Insert(parks, {{"watt", ""}, {"note", "old"}, {"shape", Point(0, 0)}});
   Update(parks, 1, {{"note", Variant()}});
-  SaveOver(data, Write(data, "SELECT 35 AS watt, 7 AS note, 3 AS mast, 1 AS kind, shape FROM parks"));
-  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9 AND note = '7' AND mast = '3'"}), 1);
+  SaveOver(data, Write(data, "SELECT 35 AS watt, 7 AS note, 3 AS mast, 14 AS house, 1 AS kind, shape FROM parks"));
+  EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9 AND note = '7' AND mast = '3' AND house = '14'"}), 1);
   SaveOver(data, Write(data, "SELECT '' AS watt, shape FROM parks"));
   EXPECT_EQ(data.Open("parks")->Count({.where = "watt > 9"}), 0);
 }

@@ -248,7 +248,7 @@ bool IsUnusedText(HistoryState& state, const DatasetEntry& entry, const Field& f
   const auto saysMore = [&](const Subtype& subtype) {
     return subtype.domains.contains(position) || subtype.defaults.contains(position);
   };
-  const bool isPlanned = field.domain || !field.defaultValue.IsNothing() ||
+  const bool isPlanned = field.length > 0 || field.domain || !field.defaultValue.IsNothing() ||
                          std::ranges::count(info.fullText, position) > 0 ||
                          std::ranges::any_of(info.subtypes, saysMore);
   if (isPlanned) return false;

@@ -22,16 +22,15 @@ String TwinOf(const HistoryColumn& column) {
   return column.inImages + (needsType ? " " + column.affinity : "") + schema::DefaultClause(column.defaultValue);
 }
 
-// The old pages have no global ids, and show the secret from which they were drawn in their place. False for others.
+// The old pages have no global ids. The default of their column is the secret from which they were drawn. False for
+// others.
 bool OfferGlobalIdsAgain(SqliteConnection& connection, const String& table, const String& name) {
-  if (!QueryNumber(connection, "SELECT 1 FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE", table, name))
-    return false;
+  const auto standard = connection.QueryValue<String>(
+      "SELECT dflt_value FROM pragma_table_info(?) WHERE name = ? COLLATE NOCASE", table, name);
+  const String bytes = standard ? connection.QueryValue<String>("SELECT " + *standard).value_or("") : "";
   schema::GuidSecret secret;
-  {
-    SqliteStatement first(connection, Format("SELECT %s FROM %s LIMIT 1", QuoteName(name), table));
-    if (!first.Next() || first.Type(0) != SqliteType::blob || first.Blob(0).size() != secret.size()) return false;
-    std::ranges::copy(first.Blob(0), secret.begin());
-  }
+  if (bytes.size() != secret.size()) return false;
+  std::ranges::copy(bytes, secret.begin());
   schema::OfferRisingGuids(connection, table, secret);
   return true;
 }

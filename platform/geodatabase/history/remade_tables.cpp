@@ -570,6 +570,7 @@ String ValueFor(const Field& field, std::string_view column) {
   if (field.type == FieldType::String) return String(column);
   // What is empty comes as an empty text where GDAL takes the column for one of texts.
   const String value = Format("nullif(%s, '')", column);
+  if (field.type == FieldType::GUID) return Format("coalesce(%s, %s)", schema::GuidInOurForm(column), value);
   if (field.type != FieldType::DateOnly && field.type != FieldType::Date) return value;
   // Some formats give each day a time: midnight, which may be that of another zone.
   const std::string_view read =
