@@ -95,7 +95,7 @@ bool IsThick(const Shape& piece) {
   return !geo::IsTrue(GEOSisEmpty_r(Geos(), CoreOf(ToGeos(piece), width / 2).get()));
 }
 
-// GEOS puts the ends of lines into a tree that it does not balance: sorted, as they are here, they would make it a list.
+// GEOS puts the ends of lines into a tree that it does not balance: sorted as they are here, they would make it a list.
 Shape Shuffled(const Shape& lines) {
   std::vector<size_t> parts(lines.PartCount());
   std::iota(parts.begin(), parts.end(), size_t{0});
