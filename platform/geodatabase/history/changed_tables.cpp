@@ -242,7 +242,7 @@ bool IsOfRule(const TableInfo& info, const String& field) {
 // A column that was empty in the first data came as text, whatever it is for. That says nothing until a row holds one,
 // be it of a version or of the past, or a plan says more of the field.
 bool IsUnusedText(HistoryState& state, const DatasetEntry& entry, const Field& field) {
-  if (field.type != FieldType::String || !HasHistory(entry)) return false;
+  if (!HasHistory(entry)) return false;
   const TableInfo& info = *entry.table;
   const int position = info.fields.Find(field.name);
   const auto saysMore = [&](const Subtype& subtype) {
@@ -275,16 +275,17 @@ void FollowColumnTypes(HistoryState& state, const DatasetEntry& entry) {
   for (const Field& declared : ReadDeclared(connection, entry)) {
     const int position = info.fields.Find(declared.name);
     const Field& field = info.fields[position];
+    const bool isOther = IsOtherType(declared, field);
+    const bool wasText = field.type == FieldType::String && declared.type != FieldType::String;
+    if (!isOther && !wasText) continue;
     const bool isOfKind = CellKindOf(declared.type) == CellKindOf(field.type);
     const bool isWider = schema::IsWider(declared.type, field.type);
     if (info.IsMaintained(position) || (!isWider && IsOfRule(info, declared.name))) continue;
     if (!isOfKind && position == info.subtypeField) continue;
     if (!isOfKind && CellKindOf(declared.type) != Cell::Text && schema::IsKey(connection, entry.id, declared.name))
       continue;
-    const bool isOutgrown =
-        IsOtherType(declared, field) && ((isWider && !IsRemade(entry)) || !FitsField(connection, entry, field));
-    const bool isFirst = declared.type != FieldType::String && IsUnusedText(state, entry, field) &&
-                         FitsField(connection, entry, declared);
+    const bool isOutgrown = isOther && ((isWider && !IsRemade(entry)) || !FitsField(connection, entry, field));
+    const bool isFirst = wasText && IsUnusedText(state, entry, field) && FitsField(connection, entry, declared);
     if (!isOutgrown && !isFirst) continue;
     connection.Execute(R"(
         UPDATE kelvo_field SET type = ?, length = ?, domain = iif(?, domain, NULL),

@@ -224,8 +224,6 @@ class Transcoder {
   JsonPtr Geometry(IJSONObject* given) const {
     Shape shape;
     if (Failed(GuardedOut(&shape, [&] { return ReadShape(given, GeometryType::Any); }))) Reject(c_geometry);
-    // It may be one that has gone out empty, see below.
-    if (m_target == Target::Table && shape.IsEmpty()) Reject(c_geometry);
     shape.reference = IsUsable(shape.reference) ? WithTransformationsOf(m_context.reference, shape.reference)
                                                 : ComPtr<ISpatialReference>(m_context.reference);
     ComPtr<ISpatialReference> to = m_context.reference;
@@ -233,8 +231,10 @@ class Transcoder {
       to = table->GetSpatialReference();
     }
     // One without a place in the client's reference goes out empty, as in a query; it must not fail the whole listing.
+    // Nor may it come back so.
     const HRESULT projected = Guarded([&] { return !to || Project(&shape, to) ? S_OK : S_FALSE; });
-    if (m_target == Target::Table ? projected != S_OK : Failed(projected)) Reject(c_geometry);
+    const bool isLost = projected != S_OK || shape.IsEmpty();
+    if (m_target == Target::Table ? isLost : Failed(projected)) Reject(c_geometry);
     String text;
     AppendShape(shape, true, &text);
     return ParseJSON(text);
