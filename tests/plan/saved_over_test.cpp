@@ -216,29 +216,29 @@ TEST(SavedOver, ARowIsTheSameInWhateverFormatItComes) {
                                 {"shape", BoxAt(25832, x, x, 7.7)}});
   }
   const std::vector<String> ids = Rows(data.Open("parks"), "object_id, global_id");
-  const std::vector<String> formats[] = {{"GeoJSON", "geojson", "-lco", "RFC7946=YES"},
-                                         {"GeoJSON", "geojson", "-sql",
+  const std::vector<String> formats[] = {{"geojson", "-lco", "RFC7946=YES"},
+                                         {"geojson", "-sql",
                                           "SELECT name, note, width, slope, opened || 'T00:00:00+02:00' AS opened, "
                                           "seen, shape FROM parks"},
-                                         {"CSV", "csv", "-lco", "GEOMETRY=AS_WKT"},
-                                         {"MapInfo File", "tab"},
-                                         {"FlatGeobuf", "fgb"},
-                                         {"GPKG", "gpkg", "-dim", "XYZ"},
-                                         {"ESRI Shapefile", "shp"}};
+                                         {"csv", "-lco", "GEOMETRY=AS_WKT"},
+                                         {"tab"},
+                                         {"fgb"},
+                                         {"gpkg", "-dim", "XYZ"},
+                                         {"shp"}};
   for (const std::vector<String>& format : formats) {
     // A shapefile gets the day that is written there, not that of UTC.
-    if (format[1] == "shp") data.Sql("UPDATE parks SET seen = '2024-05-03T00:00:00+02:00' WHERE object_id = 2");
-    const path next = data.Folder() / ("next." + format[1]);
+    if (format[0] == "shp") data.Sql("UPDATE parks SET seen = '2024-05-03T00:00:00+02:00' WHERE object_id = 2");
+    const path next = data.Folder() / ("next." + format[0]);
     const char* const rows = "SELECT name, note, width, slope, opened, seen, shape FROM parks ORDER BY width DESC";
-    std::vector<String> command{"ogr2ogr", "-f", format[0], next, data.Path()};
-    command.insert(command.end(), format.begin() + 2, format.end());
+    std::vector<String> command{"ogr2ogr", next, data.Path()};
+    command.insert(command.end(), format.begin() + 1, format.end());
     if (std::ranges::count(format, "-sql") == 0) command.insert(command.end(), {"-sql", rows});
     // It warns of the times that the format has no room for.
     ASSERT_EQ(RunTool(command).exitCode, 0) << format[0];
     // The column of shapes has either name, by the version of GDAL.
     const std::vector<String> asCsv{
         "-a_srs", "EPSG:25832", "-oo", "AUTODETECT_TYPE=YES", "-oo", "GEOM_POSSIBLE_NAMES=WKT,shape"};
-    SaveOver(data, next, format[0] == "CSV" ? asCsv : std::vector<String>{"-t_srs", "EPSG:25832"});
+    SaveOver(data, next, format[0] == "csv" ? asCsv : std::vector<String>{"-t_srs", "EPSG:25832"});
     EXPECT_EQ(Rows(data.Open("parks"), "object_id, global_id"), ids) << format[0];
     EXPECT_EQ(data.Sql("SELECT opened FROM parks")[0], "2024-05-01") << format[0];
   }

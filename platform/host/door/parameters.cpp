@@ -51,6 +51,13 @@ int64_t AnnouncedSize(const HttpRequest& request) {
   return request.Header("Transfer-Encoding").empty() ? LeadingInteger(request.Header("Content-Length")) : 0;
 }
 
+// Widgets that cut large files say so of each piece, and some of a whole file too.
+bool IsPiece(const HttpRequest& request) {
+  const std::string_view range = request.Header("Content-Range");
+  const auto size = static_cast<uint64_t>(LeadingInteger(SplitOnce(range, '/').second));
+  return !range.empty() && !EqualAsciiNoCase(range, Format("bytes 0-%d/%d", size - 1, size));
+}
+
 // Programs on Windows begin a file with it.
 void PassOverMark(String& text) {
   constexpr std::string_view kMark = "\xEF\xBB\xBF";
@@ -178,6 +185,7 @@ void RequestInput::ReadParts(HttpRequest& request) {
 
 void RequestInput::Receive(HttpRequest& request, const Work<void(const FormPart&)>& nextPart,
                            const Work<void(std::string_view)>& bytes) {
+  if (IsPiece(request)) Refuse(400, "By its Content-Range the body is only a part. Send the whole in one piece.");
   const bool isPacked = IsPacked(request);
   if (isPacked && !CanBeUnpacked(request.Header("Content-Encoding")))
     Refuse(415, "The encoding of the body is not known. Send it as it is, or packed with gzip.");
